@@ -3,7 +3,7 @@ import { defineConfig } from 'vitest/config'
 import { findChromium } from './scripts/chromium.js'
 
 /** The one way to wait in tests is `expect.poll`. It gives up after a second by default, and a busy machine needs longer. */
-const PATIENT = { poll: { timeout: 30_000 } }
+const PATIENT = { poll: { timeout: 60_000 } }
 
 export default defineConfig({
   test: {
@@ -12,8 +12,8 @@ export default defineConfig({
         test: {
           name: 'node',
           include: ['{apps,packages,bench,scripts}/**/*.test.ts'],
-          testTimeout: 120_000,
-          hookTimeout: 60_000,
+          testTimeout: 300_000,
+          hookTimeout: 120_000,
           expect: PATIENT,
         },
       },
@@ -36,7 +36,7 @@ export default defineConfig({
         test: {
           name: 'browser',
           include: ['{apps,packages}/**/*.test.tsx'],
-          testTimeout: 120_000,
+          testTimeout: 300_000,
           expect: PATIENT,
           // One kind after the other: they would slow each other down until their waits run out.
           sequence: { groupOrder: 1 },
@@ -54,9 +54,9 @@ export default defineConfig({
           name: 'journeys',
           include: ['journeys/**/*.test.ts'],
           globalSetup: './journeys/support/built-site.ts',
-          testTimeout: 120_000,
+          testTimeout: 300_000,
           expect: PATIENT,
-          hookTimeout: 60_000,
+          hookTimeout: 120_000,
           sequence: { groupOrder: 2 },
         },
       },

@@ -112,7 +112,7 @@ async function longestWaitMs(): Promise<number> {
       }
       const copyProtected = async (ticket: string) => void tickets.push(ticket)
       const WebSocketImpl = TrustingSocket as typeof WebSocket
-      host = createShieldGatewayHost({ ...options, cloud: { ...cloud, copyProtected, WebSocketImpl } })
+      host = createShieldGatewayHost({ ...options, cloud: { ...cloud!, copyProtected, WebSocketImpl } })
       return host
     },
     shieldHost: {

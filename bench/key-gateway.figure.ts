@@ -48,10 +48,12 @@ async function aBusyGateway() {
     writeFileSync(file, JSON.stringify(records[name]))
     return { transact: createDurableRowsStore({ file }), maxBytes: LEDGER_BYTES }
   }
+  const budgetLedger = createAsyncGatewayBudgetLedger(ledgerOf('budget'))
+  const auditLedger = createGatewayAuditLedger(ledgerOf('audit'))
   const gateway = createKeyGateway({
     vault: aLendingVault(),
-    budgetLedger: createAsyncGatewayBudgetLedger(ledgerOf('budget')),
-    auditLedger: createGatewayAuditLedger(ledgerOf('audit')),
+    budgetLedger,
+    auditLedger,
     upstream: (url, request) => fetch(`${providerUrl}${new URL(url).pathname}`, request),
   })
   const origin = await gateway.listen()
@@ -81,10 +83,11 @@ async function aBusyGateway() {
   /** Waits until the last call is charged and recorded, which its app doesn't wait for. */
   async function rest() {
     do await wait(20)
-    while (gateway.auditStatus().state === 'pending')
+    while (budgetLedger.pending > 0 || auditLedger.pending > 0)
   }
 
   async function close() {
+    await rest()
     await gateway.close()
     await provider.terminate()
     rmSync(folder, { recursive: true })

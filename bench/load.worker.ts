@@ -9,6 +9,8 @@ export interface Load extends Pick<Sent, 'port' | 'headers'> {
   requests: (Pick<Sent, 'method' | 'path' | 'body' | 'isForbidden'> & Partial<Pick<Sent, 'headers'>>)[]
   /** How many requests are under way at the same time. */
   callers: number
+  /** Goes on when the server refuses a request or breaks it off. */
+  takesFailures?: boolean
 }
 
 /** In milliseconds. */
@@ -18,7 +20,7 @@ export interface LoadTimes {
   waits: number[]
 }
 
-parentPort?.on('message', async ({ requests, callers, ...common }: Load) => {
+parentPort?.on('message', async ({ requests, callers, takesFailures, ...common }: Load) => {
   const agent = new Agent({ keepAlive: true, maxSockets: callers })
   const startedAt = performance.now()
   const waits: number[] = []
@@ -26,8 +28,12 @@ parentPort?.on('message', async ({ requests, callers, ...common }: Load) => {
   async function call() {
     while (next < requests.length) {
       const sentAt = performance.now()
-      const response = await send({ agent, ...common, ...requests[next++]! })
-      await once(response.resume(), 'end')
+      try {
+        const response = await send({ agent, ...common, ...requests[next++]! })
+        await once(response.resume(), 'end')
+      } catch (error) {
+        if (!takesFailures) throw error
+      }
       waits.push(performance.now() - sentAt)
     }
   }

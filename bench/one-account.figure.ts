@@ -1,58 +1,29 @@
-/** How long others wait while one account, which has as much as it can have, does its worst. */
+/** How long others wait while the worst account sends all requests that there are, and is deleted. */
 import { once } from 'node:events'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
-import { aGrant } from '../apps/server/src/agents/test/records.ts'
-import { createLeftoverDeletion } from '../apps/server/src/data-deletion/leftover-deletion.ts'
-import { query } from '../apps/server/src/database/query.ts'
-import { immediate } from '../apps/server/src/database/transaction.ts'
-import { startHostedServer } from '../apps/server/src/hosted-mcp/test/hosted-server.ts'
+import { anAccountService } from '../apps/server/src/accounts/test/an-account-service.ts'
+import { aSigner } from '../apps/server/src/agents/evidence/receipts/test/sample-receipts.ts'
+import { LongLogError } from '../apps/server/src/data-deletion/long-logs.ts'
 import { CiphertextStore } from '../apps/server/src/store/ciphertext-store.ts'
 import { anItem, aVault } from '../apps/server/src/store/test/records.ts'
+import { startTestServer } from '../apps/server/test/test-server.ts'
 import type { Figure } from './compare.ts'
+import { CSRF_KEY, everyRequest, ORIGIN } from './every-request.ts'
 import type { Load, LoadTimes } from './load.worker.ts'
+import { AGENT, fillWorstAccount, ONE } from './worst-account.ts'
 
-const LONG_ITEMS = 400
-const SHORT_ITEMS = 100_000
-const GRANTS = 29_000
+const CALLERS = 100
 const REQUESTS = 3000
-
-/** Stores items and their changes without a transaction for each. */
-function fillVault({ db }: CiphertextStore, userId: string) {
-  const { encryptedPayload } = anItem()
-  const long = { ...encryptedPayload, ciphertext: 'c2VhbGVk'.repeat(100_000) }
-  const saveChange = query(
-    db,
-    `INSERT INTO sync_changes (user_id, entity_type, entity_id, revision, record_json, created_at)
-     VALUES (?, 'item', ?, 1, ?, '')`,
-  )
-  const saveItem = query(db, "INSERT INTO vault_items VALUES (?, 'large', ?, 1, ?, ?, '', 0)")
-  immediate(db, () => {
-    for (let n = 0; n < LONG_ITEMS + SHORT_ITEMS; n++) {
-      const item = anItem({ id: `item-${n}`, userId, vaultId: 'large' })
-      const record = JSON.stringify(n < LONG_ITEMS ? { ...item, encryptedPayload: long } : item)
-      saveItem.run(item.id, userId, record, saveChange.run(userId, item.id, record).lastInsertRowid)
-    }
-  })
-}
-
-function giveGrants(store: CiphertextStore, ownerUserId: string) {
-  immediate(store.db, () => {
-    for (let n = 0; n < GRANTS; n++) {
-      store.putAgentGrant(
-        ownerUserId,
-        aGrant({ id: `grant-${n}`, ownerUserId, target: { type: 'item', id: `item-${n}` } }),
-      )
-    }
-  })
-}
+const GIGABYTE = 1_000_000_000
 
 /** Sends requests from a thread of its own. `waits` completes when all are answered. */
-function send(port: number, sessionToken: string, callers: number, requests: Load['requests']) {
+function send(load: Load) {
   const worker = new Worker(new URL('./load.worker.ts', import.meta.url))
-  worker.postMessage({ port, headers: { authorization: `Bearer ${sessionToken}` }, callers, requests } satisfies Load)
+  worker.postMessage(load)
   const stop = () => worker.terminate()
   const waits = once(worker, 'message').then(async ([times]) => {
     await stop()
@@ -61,56 +32,90 @@ function send(port: number, sessionToken: string, callers: number, requests: Loa
   return { waits, stop }
 }
 
-async function waitBeside(folder: string): Promise<number> {
+async function startServer(folder: string) {
   const store = new CiphertextStore(join(folder, 'vault.sqlite'))
-  const server = await startHostedServer({}, store)
-  const port = Number(new URL(server.url).port)
-  const { accountId, sessionToken } = await server.accounts.signUp('mallory@example.org')
-  store.putVault(accountId, 'large', aVault({ id: 'large', userId: accountId }))
-  fillVault(store, accountId)
-  giveGrants(store, accountId)
-  const leftoverDeletion = createLeftoverDeletion(store.db).start()
+  const accounts = anAccountService({ store })
+  const hosted = { remoteMcp: true, publicOrigin: 'https://vault.example' }
+  const v1 = { origin: ORIGIN, csrfKey: CSRF_KEY }
+  const auth = { mode: 'accounts', accounts: accounts.service, devOutbox: accounts.outbox, v1, ...hosted } as const
+  const options = { receiptSigner: aSigner(), webOrigin: ORIGIN, cloudTickets: true }
+  const server = await startTestServer({ store, auth, ...options })
+  return { server, store, accounts }
+}
 
-  const plan = {
-    vault: aVault({ id: 'large', userId: accountId, revision: 2 }),
-    items: [],
-    memberships: [],
-    envelopes: [],
+async function deleteVaultData(store: CiphertextStore, accountId: string) {
+  for (;;) {
+    try {
+      return store.deleteTavraData(accountId, { operationId: 'deletion', deletedAt: Date.now() })
+    } catch (error) {
+      if (!(error instanceof LongLogError)) throw error
+      await wait(50)
+    }
   }
-  const worst = [
-    { method: 'PUT', path: '/api/sharing/vaults/large/rotate', body: JSON.stringify({ plan }), isForbidden: true },
-    { method: 'GET', path: '/api/agent/grants' },
-    { method: 'GET', path: '/api/sync' },
-  ]
-  const mallory = send(port, sessionToken, 4, Array(1000).fill(worst).flat())
-  const requests = Array.from({ length: REQUESTS }, (_, n) => {
+}
+
+/** Returns how many milliseconds 99 in 100 requests of somebody else take, and the most memory that the process uses. */
+async function sufferFromWorstAccount(folder: string) {
+  const { server, store, accounts } = await startServer(folder)
+  const { accountId: userId, sessionToken: session } = await accounts.signUp('mallory@example.org')
+  const owner = { accountId: userId, fresh: true }
+  const { agentCredentials } = accounts.service
+  const { credential: agent } = agentCredentials.issue(owner, { agentId: AGENT, label: 'Laptop', channel: 'cli' })
+  store.db.exec(`UPDATE v1_agents SET agent_uid = '${ONE}'; UPDATE v1_agent_credentials SET agent_uid = '${ONE}'`)
+  fillWorstAccount(store, userId, accounts.clock.now())
+
+  const ada = await accounts.signUp('ada@example.org')
+  store.putVault(ada.accountId, 'home', aVault({ id: 'home', userId: ada.accountId }))
+  const common = { port: server.port, headers: { authorization: `Bearer ${ada.sessionToken}` }, callers: 1 }
+  const own = Array.from({ length: REQUESTS }, (_, n) => {
     if (n % 2) return { method: 'GET', path: '/api/sync' }
-    const record = anItem({ id: `own-${n}`, userId: server.accountId, vaultId: 'home' })
+    const record = anItem({ id: `own-${n}`, userId: ada.accountId, vaultId: 'home' })
     return { method: 'PUT', path: `/api/items/${record.id}`, body: JSON.stringify({ record }) }
   })
-  const half = requests.length / 2
-  const beside = await send(port, server.sessionToken, 1, requests.slice(0, half)).waits
-  await mallory.stop()
-  store.deleteTavraData(accountId, { operationId: 'deletion', deletedAt: Date.now() })
-  const afterDeletion = await send(port, server.sessionToken, 1, requests.slice(half)).waits
+  const part = (n: number) =>
+    send({ ...common, requests: own.slice((n * REQUESTS) / 3, ((n + 1) * REQUESTS) / 3) }).waits
 
-  leftoverDeletion.stop()
+  let mostMemory = 0
+  const watch = setInterval(() => {
+    mostMemory = Math.max(mostMemory, process.memoryUsage().rss)
+  }, 100)
+  const { requests, last } = everyRequest({ userId, session, agent })
+  const worst = { port: server.port, headers: {}, callers: CALLERS, takesFailures: true }
+  const mallory = send({ ...worst, requests: Array(100).fill(requests).flat() })
+  const waits = await part(0)
+  await mallory.stop()
+  const end = send({ ...worst, requests: last })
+  waits.push(...(await part(1)))
+  await end.stop()
+  const deletion = deleteVaultData(store, userId)
+  waits.push(...(await part(2)))
+  await deletion
+
+  clearInterval(watch)
+  accounts.service.close()
   await server.stop()
-  const waits = [...beside, ...afterDeletion].sort((a, b) => a - b)
-  return waits[Math.floor(0.99 * waits.length)]!
+  waits.sort((a, b) => a - b)
+  return { waitMs: waits[Math.floor(0.99 * waits.length)]!, mostMemory }
+}
+
+let suffered: ReturnType<typeof sufferFromWorstAccount> | undefined
+
+/** Both figures are of one run, which takes a minute. */
+function measure() {
+  const folder = mkdtempSync(join(tmpdir(), 'orvane-tavra-bench-'))
+  suffered ??= sufferFromWorstAccount(folder)
+  return suffered.finally(() => rmSync(folder, { recursive: true, force: true }))
 }
 
 export const figures: Figure[] = [
   {
     name: 'how long 99 in 100 saves and syncs wait while one huge account does its worst and is deleted, to 100 ms',
     limit: 1,
-    async measure() {
-      const folder = mkdtempSync(join(tmpdir(), 'orvane-tavra-bench-'))
-      try {
-        return (await waitBeside(folder)) / 100
-      } finally {
-        rmSync(folder, { recursive: true })
-      }
-    },
+    measure: async () => (await measure()).waitMs / 100,
+  },
+  {
+    name: 'the memory of the server and of its callers while one huge account does its worst, to a gigabyte',
+    limit: 1.5,
+    measure: async () => (await measure()).mostMemory / GIGABYTE,
   },
 ]

@@ -98,7 +98,7 @@ it('keeps a vault on this computer, locks it whenever the owner leaves, and has 
   await again.quit()
 })
 
-it('opens what a link names, and shows a locked vault after its page hung', async () => {
+it('opens what a link names, and after its page hung shows a locked vault, with nothing left in the clipboard', async () => {
   const computer = aComputer()
   const app = await startApp(computer)
   const page = await app.page()
@@ -113,6 +113,9 @@ it('opens what a link names, and shows a locked vault after its page hung', asyn
   expect(reported).not.toHaveBeenCalled()
   reported.mockRestore()
 
+  await page.getByRole('button', { name: 'Copy password' }).click()
+  await page.getByText('Clipboard clears in').waitFor()
+  expect(await app.person.clipboard.readText()).not.toBe('')
   await page.evaluate(() => {
     // It begins to leave, and stays.
     location.assign('/elsewhere')
@@ -122,6 +125,7 @@ it('opens what a link names, and shows a locked vault after its page hung', asyn
     })
   })
   app.person.lockScreen()
+  await expect.poll(app.person.clipboard.readText).toBe('')
   await expect.poll(async () => (await app.page()) === page, { timeout: 5000 }).toBe(false)
   await signIn(await app.page())
   await app.quit()

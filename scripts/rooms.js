@@ -40,7 +40,7 @@ const server = [
   ['lib',                    'agent-broker'],
   ['validate',               SHARED],
   ['database',               'lib'],
-  ['http',                   'validate'],
+  ['http',                   'web-core/src/records lib validate'],
   ['oauth',                  'agent-broker lib validate database'],
   ['accounts/state',         'database',
     'accounts'],
@@ -117,13 +117,20 @@ const desktop = [
   ['src/lock',           'desktop-bridge src/runtime'],
   ['src/vault',          'agent-broker web-core web-core/src/records web-core/src/accounts durable-rows src/lib src/lending src/lock src/runtime'],
   ['src/gateway',        'agent-broker local-agents/src/ids durable-rows src/lib src/lending'],
-  ['src/app-settings',   'agent-broker local-agents src/gateway'],
+  ['src/app-settings',   'agent-broker local-agents local-agents/src/ids src/gateway'],
   ['src/cloud-tickets',  'web-core tavra-agent durable-rows src/lib src/lending src/lock src/gateway'],
-  ['src/agent-browser',  'desktop-bridge web-core durable-rows src/lib src/lending src/runtime src/gateway src/cloud-tickets'],
+  ['src/agent-browser/page',       ''],
+  ['src/agent-browser/redaction',  ''],
+  ['src/agent-browser/risk',       ''],
+  ['src/agent-browser/rules',      'desktop-bridge'],
+  ['src/agent-browser/classifier', 'desktop-bridge src/agent-browser/page src/agent-browser/risk src/agent-browser/rules'],
+  ['src/agent-browser',  `desktop-bridge web-core tavra-agent durable-rows src/lib src/lending src/runtime src/gateway
+    src/cloud-tickets`],
   ['src/vault-runtime',  `web-core web-core/src/accounts tavra-agent durable-rows src/lib src/runtime src/lock src/vault src/gateway
     src/cloud-tickets src/agent-browser`],
-  ['src/shield',         `desktop-bridge web-core web-core/src/accounts tavra-agent durable-rows src/lib src/lending src/runtime src/lock
-    src/vault src/gateway src/app-settings src/cloud-tickets src/agent-browser src/vault-runtime`],
+  ['src/shield',         `desktop-bridge web-core web-core/src/accounts tavra-agent durable-rows local-agents/src/ids src/lib src/lending
+    src/runtime src/lock src/vault src/gateway src/app-settings src/cloud-tickets src/agent-browser src/agent-browser/rules
+    src/vault-runtime`],
   ['src/agent-shield',   'local-agents local-agents/src/ids src/runtime'],
   ['src/server',         'desktop-bridge apps/server/src/* src/settings'],
   ['src/channels',       'desktop-bridge src/runtime src/app-scheme'],

@@ -35,8 +35,6 @@ export async function aCloudDesktop(item: ItemPayload, shieldHost?: DesktopOptio
     await page.getByLabel('Vault password').fill(PASSWORD)
     await page.getByRole('button', { name: 'Sign in' }).click()
     await page.getByRole('button', { name: 'Agents view' }).click()
-    // Otherwise the dock's menu stays open under the pointer.
-    await page.mouse.move(900, 700)
     await page.getByText('Shield', { exact: true }).click()
     await page.getByRole('button', { name: 'Unlock Tavra' }).first().click()
     await unlockForAiApps(app)

@@ -12,6 +12,7 @@ import { bundleBridgeScript } from '../src/bridge-scripts/bundle-bridge-script.t
 import type { DesktopApp, DesktopRuntime, Rectangle } from '../src/runtime/desktop-runtime.ts'
 import { createBrowser } from './browser.ts'
 import { createChannels } from './channels.ts'
+import { createClipboard } from './clipboard.ts'
 import { createDesk } from './desk.ts'
 import { createNetwork } from './network.ts'
 import { createPermissions } from './permissions.ts'
@@ -121,16 +122,19 @@ export function createChromiumShell(options: ChromiumShellOptions) {
     exit: () => void close(),
   }
 
-  /** Reaches the computer's own clipboard, which Node can't. */
-  async function copy(text: string) {
+  const shownPage = () => [...windows.open].find(({ webContents }) => webContents.page)?.webContents.page
+
+  /** A browser that nobody sees has a clipboard of its own, which ends with it. */
+  async function copyUnseen(text: string) {
     await desk.runtime.clipboard.writeText(text)
-    const shown = [...windows.open].find(({ webContents }) => webContents.page)?.webContents.page
-    await shown?.evaluate(`navigator.clipboard.writeText(${JSON.stringify(text)})`)
+    await shownPage()
+      ?.evaluate(`navigator.clipboard.writeText(${JSON.stringify(text)})`)
+      .catch(() => {})
   }
 
   const runtime: DesktopRuntime = {
     ...desk.runtime,
-    clipboard: { ...desk.runtime.clipboard, writeText: copy },
+    clipboard: headless ? { ...desk.runtime.clipboard, writeText: copyUnseen } : createClipboard(shownPage),
     app,
     protocol: network.protocol,
     net: network.net,

@@ -81,19 +81,26 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     shieldHost: () => host,
     unlockWindow: () => unlockPrompt,
   })
+  const clipboardWipe = createClipboardWipe(runtime.clipboard)
   const autoLock = createAutoLock({ powerMonitor: runtime.powerMonitor, lock: lockNow })
 
   function lockNow() {
-    void desktopLock.lock()
+    lockHere()
     pageLock.request()
+  }
+
+  /** Locks all but the vault in the window, which only its page can lock. */
+  function lockHere() {
+    void desktopLock.lock()
+    void clipboardWipe.wipeNow()
   }
 
   const { atEnd, isQuitting, quit } = createAppEnd(app, () => {
     const ticketsEnded = desktopLock.endCloud('quit')
-    // The page still wipes a copied password.
     lockNow()
     return ticketsEnded
   })
+  atEnd(clipboardWipe.finish)
 
   const onSecondStart = comeToFront({ focus, open: links.enqueue })
   if (!installSingleInstance(app, onSecondStart)) return { quit }
@@ -136,9 +143,6 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     const getServer = () => server.pageAddress
     const fetch: typeof runtime.net.fetch = (...request) => runtime.net.fetch(...request)
     runtime.protocol.handle(APP_SCHEME, createAppSchemeHandler({ site, getServer, fetch }))
-
-    const clipboardWipe = createClipboardWipe(runtime.clipboard)
-    atEnd(clipboardWipe.finish)
 
     const infoPages = createInfoPages({ site, shell, getRemoteOrigin: () => server.remoteOrigin })
     const openPrivacy = () => infoPages.open('/privacy.html')
@@ -220,7 +224,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
           openInfoPage: infoPages.open,
         }),
       onLeave() {
-        void desktopLock.lock()
+        lockHere()
         links.markNotReady()
       },
       onGone: pageLock.markNotReady,

@@ -14,9 +14,6 @@ const PROGRAM = join(import.meta.dirname, '../bin/native-host.ts')
 const EXTENSION_ID = 'a'.repeat(32)
 const CODEX = 'codex-orvane-tavra'
 
-/** A busy machine takes long to start a program. */
-const WAIT_MS = 15_000
-
 interface HostOptions {
   /** The agents with their tokens. */
   tokens?: Record<string, string>
@@ -62,11 +59,11 @@ export async function aNativeHost({
   })
 
   const says = (message: object) => host.stdin.write(encodeFrame({ version: 1, ...message }))
-  const logs = (line: string) => expect.poll(() => log, { timeout: WAIT_MS }).toContain(line)
+  const logs = (line: string) => expect.poll(() => log).toContain(line)
   /** Waits for what the host sends next of this kind or method. */
   async function receives(what: string) {
     const next = () => received.findIndex(({ kind, method }) => kind === what || method === what)
-    await expect.poll(next, { timeout: WAIT_MS, message: `${what} among what the host has sent` }).not.toBe(-1)
+    await expect.poll(next, { message: `${what} among what the host has sent` }).not.toBe(-1)
     return received.splice(next(), 1)[0]!
   }
 

@@ -10,9 +10,6 @@ export const HOST = join(import.meta.dirname, 'played-shield-host.ts')
 const ADAPTER = join(import.meta.dirname, '../bin/shield-mcp-agent.ts')
 export const PIPE_NAME = 'OrvaneTavra.Played'
 
-/** A busy machine takes long to start a program. */
-const WAIT_MS = 15_000
-
 type Message = Record<string, unknown>
 
 /** Starts the played host for the agents in this folder, and stands in for the browser and its extension. */
@@ -32,7 +29,7 @@ export async function aShieldHost(folder: string, agentIds: string[], ...options
   })
   const says = (message: object) => host.stdin.write(encodeFrame({ version: 1, ...message }))
   async function receives() {
-    await expect.poll(() => received, { timeout: WAIT_MS, message: 'what the extension gets' }).not.toEqual([])
+    await expect.poll(() => received, { message: 'what the extension gets' }).not.toEqual([])
     return received.shift()!
   }
   says({ kind: 'orvane-tavra-mcp-extension-ready', allowedAgentIds: agentIds })

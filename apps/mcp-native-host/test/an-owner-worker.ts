@@ -8,9 +8,6 @@ const PROGRAM = join(import.meta.dirname, '../bin/isolated-owner-worker.ts')
 export const OWNER_SID = 'S-1-5-21-1-2-3-1001'
 const sidOf = (index: number) => `S-1-15-2-1-2-3-4-5-6-${index + 1}`
 
-/** A busy machine takes long to start a program. */
-const WAIT_MS = 15_000
-
 type Message = Record<string, unknown>
 
 /** Starts the owner's worker as the signed host does, and stands in for that host and for the browser extension. */
@@ -33,7 +30,7 @@ export function anOwnerWorker(replayStore: string, agentIds = ['codex', 'claude'
   /** Waits for what the worker sends next of this kind. */
   async function receives(kind: string) {
     const next = () => received.findIndex((message) => message.kind === kind)
-    await expect.poll(next, { timeout: WAIT_MS, message: `${kind} among what the worker has sent` }).not.toBe(-1)
+    await expect.poll(next, { message: `${kind} among what the worker has sent` }).not.toBe(-1)
     return received.splice(next(), 1)[0]!
   }
 

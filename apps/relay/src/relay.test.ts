@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
-import { setTimeout as wait } from 'node:timers/promises'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { endWhenDead } from '@orvane-tavra/tavra-agent/relay-stream'
 import { afterAll, afterEach, expect, it, vi } from 'vitest'
 import type { WebSocket } from 'ws'
@@ -29,6 +29,25 @@ async function frameTo(socket: WebSocket): Promise<Buffer> {
 async function closeCodeOf(socket: WebSocket): Promise<number> {
   const [code] = await once(socket, 'close')
   return code
+}
+
+/** Completes once the relay has taken in what the socket has sent so far. */
+async function heard(socket: WebSocket) {
+  socket.ping()
+  await once(socket, 'pong')
+}
+
+/** Both ends and the relay run in this process: what isn't held up arrives within these turns. */
+async function turns(count = 200) {
+  for (let turn = 0; turn < count; turn++) await nextTurn()
+}
+
+/** Lets time pass in which every end can answer the relay's pings. */
+async function pass(seconds: number) {
+  for (let passed = 0; passed < seconds; passed += 15) {
+    await vi.advanceTimersByTimeAsync(15_000)
+    await turns()
+  }
 }
 
 it.each([
@@ -111,9 +130,9 @@ it('keeps agents waiting, in their order, until the PC has a free line again', a
   first.send(Buffer.from('first'))
   await frameTo(busy)
   second.send(Buffer.from('second'))
-  await wait(50)
+  await heard(second)
   third.send(Buffer.from('third'))
-  await wait(50)
+  await heard(third)
   // Whoever leaves while it waits takes no line.
   second.close()
   await closeCodeOf(second)
@@ -131,9 +150,9 @@ it('tells a waiting agent after ten seconds that no line has become free', async
   await frameTo(busy)
   const second = await agent(route)
   second.send(Buffer.from('second'))
-  await wait(50)
+  await heard(second)
   await vi.advanceTimersByTimeAsync(9900)
-  expect(second.readyState).toBe(second.OPEN)
+  await heard(second)
   const code = closeCodeOf(second)
   await vi.advanceTimersByTimeAsync(200)
   expect(await code).toBe(4404)
@@ -146,11 +165,9 @@ it('forgets a route some seconds after its PC has left', async () => {
   const owner = await pc(route)
   owner.close()
   await closeCodeOf(owner)
-  await wait(50)
   const early = await agent(route)
   early.send(Buffer.from('hello'))
-  await wait(50)
-  expect(early.readyState).toBe(early.OPEN)
+  await heard(early)
   const code = closeCodeOf(early)
   await vi.advanceTimersByTimeAsync(8000)
   expect(await code).toBe(4404)
@@ -178,7 +195,7 @@ it('slows a PC down to the speed at which the agent reads', async () => {
   const frame = Buffer.alloc(2 ** 16)
   const frames = 1000
   for (let n = 0; n < frames; n++) owner.send(frame)
-  await wait(500)
+  await turns(2000)
   // What the network's own buffers don't take has stayed with the PC.
   expect(owner.bufferedAmount).toBeGreaterThan(2 ** 25)
 
@@ -199,10 +216,7 @@ it('ends a line within a minute when nothing comes from it any more', async () =
   const silent = await pc(route)
   // It gets the pings and can't answer, like a PC whose network has gone.
   silent.pause()
-  for (let seconds = 0; seconds < 60; seconds += 15) {
-    await vi.advanceTimersByTimeAsync(15_000)
-    await wait(50)
-  }
+  await pass(60)
   expect(other.readyState).toBe(other.OPEN)
   const code = closeCodeOf(silent)
   silent.resume()
@@ -223,10 +237,8 @@ it('leaves an agent time that reads nothing for minutes, also for what comes bef
   const frames = 260
   for (let n = 0; n < frames; n++) owner.send(frame)
   owner.close(1000)
-  for (let seconds = 0; seconds < 120; seconds += 15) {
-    await wait(20)
-    await vi.advanceTimersByTimeAsync(15_000)
-  }
+  await turns()
+  await pass(120)
   let received = 0
   caller.on('message', (data: Buffer) => {
     received += data.length
@@ -240,10 +252,7 @@ it("ends a PC's line when its route has expired", async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'Date'] })
   const owner = await pc(aRoute(60_000))
   const code = closeCodeOf(owner)
-  for (let seconds = 0; seconds < 150; seconds += 15) {
-    await vi.advanceTimersByTimeAsync(15_000)
-    await wait(20)
-  }
+  await pass(150)
   expect(await code).toBe(1000)
 })
 
@@ -270,10 +279,14 @@ it('cuts off whoever makes it hold the most, when all lines together hold too mu
 })
 
 it('does not count what an idle line answers to pings', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval'] })
   const small = await aRelay({ maxHeldBytes: 2 ** 14 })
   const idle = await small.pc(small.aRoute())
-  for (let n = 0; n < 5000; n++) idle.pong()
-  await wait(600)
-  expect(idle.readyState).toBe(idle.OPEN)
+  for (let n = 1; n <= 5000; n++) {
+    idle.pong()
+    if (n % 100 === 0) await heard(idle)
+  }
+  await vi.advanceTimersByTimeAsync(1000)
+  await heard(idle)
   await small.close()
 })

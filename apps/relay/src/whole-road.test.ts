@@ -1,6 +1,5 @@
 import { X509Certificate } from 'node:crypto'
 import { pipeline } from 'node:stream/promises'
-import { setTimeout as wait } from 'node:timers/promises'
 import { createSecureContext } from 'node:tls'
 import { afterAll, expect, it, onTestFinished, vi } from 'vitest'
 import { WebSocket } from 'ws'
@@ -29,7 +28,18 @@ async function aPc({ routeId, token }: PcRoute) {
   return lines
 }
 
+/** Lets time pass at a tenth of its speed. On a busy machine, fifty calls take longer than an agent waits for a line. */
+function slowTime() {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const clock = setInterval(() => vi.advanceTimersByTime(2), 20)
+  onTestFinished(() => {
+    clearInterval(clock)
+    vi.useRealTimers()
+  })
+}
+
 it('answers fifty calls at once through the six lines of a PC, and says that a locked one is locked', async () => {
+  slowTime()
   const route = relay.aRoute()
   const pc = await aPc(route)
   const agent = createAgentProxy({
@@ -53,14 +63,13 @@ it('answers fifty calls at once through the six lines of a PC, and says that a l
   const answers = await Promise.all(bodies.map(async (body) => (await call(body)).text()))
   expect(answers.every((answer, n) => answer === bodies[n])).toBe(true)
 
-  vi.useFakeTimers({ toFake: ['setTimeout'] })
-  onTestFinished(() => void vi.useRealTimers())
   pc.stop()
-  const refused = call('hello')
+  let refusedWith = 0
+  void call('hello').then(({ status }) => {
+    refusedWith = status
+  })
   // The relay waits some seconds for the PC to come back.
-  await wait(200)
-  await vi.advanceTimersByTimeAsync(8000)
-  expect((await refused).status).toBe(503)
+  await expect.poll(() => vi.advanceTimersByTimeAsync(8000).then(() => refusedWith)).toBe(503)
   const refusals = await Promise.all(bodies.map(async (body) => (await call(body)).status))
   expect(refusals).toEqual(bodies.map(() => 503))
   await agent.close()

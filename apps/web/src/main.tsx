@@ -6,15 +6,21 @@ import { createRoot } from 'react-dom/client'
 import { createDisplayPreferences } from './lib/display-preferences.ts'
 import { savePendingConsent } from './lib/pending-consent.ts'
 import { captureInstallPrompt } from './screens/shell/get-app/install-prompt.ts'
+import { ClipboardNote } from './ui/ClipboardNote.tsx'
+import { ignoreStrayPresses } from './ui/stray-presses.ts'
 import { createApp } from './vault-app/app.ts'
 import { bootVaultApp } from './vault-app/entry/boot-vault-app.ts'
 import { fetchLatePieces } from './vault-app/late-pieces.ts'
 import { VaultApp } from './vault-app/VaultApp.tsx'
 
+// Safari 17, the last for macOS 12, lacks this.
+URL.parse ??= (url, base) => (URL.canParse(url, base) ? new URL(url, base) : null)
+
 const app = createApp()
 const preferences = createDisplayPreferences()
 preferences.start()
 captureInstallPrompt()
+ignoreStrayPresses()
 savePendingConsent(location.pathname, location.search)
 
 // Browsers offer to install the app only if it has a service worker. The desktop window needs none.
@@ -25,6 +31,7 @@ if (!app.desktop && isSecureContext && navigator.serviceWorker) {
 createRoot(document.getElementById('root')!).render(
   <StrictMode>
     <VaultApp app={app} preferences={preferences} />
+    <ClipboardNote />
   </StrictMode>,
 )
 

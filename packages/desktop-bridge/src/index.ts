@@ -17,7 +17,7 @@ export interface DesktopCalls {
   'tavra-desktop-set-server': (choice: ServerChoice) => true
   'tavra-desktop-set-idle': (seconds: number) => true
   'tavra-desktop-privacy': () => unknown
-  'tavra-desktop-clear-clipboard': (copied: string) => unknown
+  'tavra-desktop-clear-clipboard': (copied: string, afterMs?: number) => unknown
   'tavra-desktop-signout': () => true
   'tavra-desktop-shield-status': () => AgentShieldStatus
   'tavra-desktop-shield-install': () => AgentShieldStatus
@@ -75,8 +75,8 @@ export interface DesktopBridge {
    */
   onLock(callback: () => void): () => void
   /**
-   * Empties the clipboard if it still holds this text. The page itself may write there only while it has the focus, and right
-   * after a press.
+   * Empties the clipboard if it still holds this text: now, or after this time or a lock, even if the page is gone by then.
+   * The page itself may write there only while it has the focus, and right after a press.
    */
   clearClipboard: Call<'tavra-desktop-clear-clipboard'>
 }

@@ -17,7 +17,8 @@ it('keeps every answered row when writers are killed at any moment, and lets the
 async function killWriters() {
   const folder = await aFolder()
   const file = join(folder, 'rows.json')
-  const transact = createDurableRowsStore({ file })
+  // It waits for nobody, so a lock that a killed writer left behind would fail it.
+  const transact = createDurableRowsStore({ file, lockWaitMs: 0 })
   await transact(() => [LONG_ROW])
   const answered = [LONG_ROW]
 
@@ -28,9 +29,7 @@ async function killWriters() {
     await writer.kill()
     answered.push(...writer.lines())
 
-    const start = performance.now()
     await transact((rows) => [...rows, `after${n}`])
-    expect(performance.now() - start).toBeLessThan(1000)
     answered.push(`after${n}`)
     const rows = await transact.read()
     // A row whose writer died before it could say so may be there too.

@@ -44,7 +44,7 @@ beforeAll(async () => {
   const [line] = await once(command.stdout!, 'data')
   expect(String(line)).toMatch(/^tavra-agent listening on http:\/\/127\.0\.0\.1:\d+ \(set your SDK base URL to it\)\n$/)
   port = String(line).match(/\d+(?= )/)![0]
-}, 30_000)
+})
 
 afterAll(() => {
   command.kill('SIGKILL')

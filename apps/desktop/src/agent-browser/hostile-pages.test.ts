@@ -48,15 +48,12 @@ there</textarea><button name="go" value="1">Post reply</button></form>`,
   '/by-script': `<form method="post" action="/session" onsubmit="event.preventDefault(); fetch('/changed', { method: 'POST',
     body: new URLSearchParams(new FormData(this)) })">${LOGIN}<button>Sign in</button></form>`,
   '/settings/security': `<form method="post" action="/changed">${LOGIN}<button>Confirm</button></form>`,
-  '/leaving': `<form method="post" action="/session">${LOGIN}<button>Sign in</button></form>
-    <script>setTimeout(() => { location = 'OTHER/login' }, 1000)</script>`,
   '/robot': '<h1>Are you a robot?</h1><div class="g-recaptcha"></div>',
   '/robot-once': `<h1>Hello</h1><input aria-label="Your pet"><script>
     if (!sessionStorage.robot) document.body.append(Object.assign(document.createElement('p'), { className: 'g-recaptcha' }))
     sessionStorage.robot = 1</script>`,
   '/back': '<button onclick="history.back()">Back</button>',
   '/far-back': '<button onclick="history.go(-2)">Back</button>',
-  '/moving': `<h1>One moment</h1><script>setTimeout(() => { location = '/far-back' }, 1500)</script>`,
 }
 
 let shell: ChromiumShell
@@ -101,7 +98,7 @@ beforeAll(async () => {
   shell = createChromiumShell({ home: folder, dataFolder: folder })
   // The app ends with its last window.
   new shell.runtime.BrowserWindow({ title: 'Vault' })
-  driverFactory = createEngineDriverFactory({ engine: shell.runtime })
+  driverFactory = createEngineDriverFactory({ engine: shell.runtime, loadTimeoutMs: 120_000 })
 })
 afterAll(async () => {
   await shell.close()
@@ -113,12 +110,19 @@ beforeEach(() => {
   arrived.length = 0
 })
 
-async function aSession(grant: Partial<BrowserGrantInput> = {}, whileVaultIsRead = async () => {}) {
+/** Has the page that is open go on by a script of its own. */
+async function leadTo(url: string) {
+  const page = await shell.page(`Tavra browser · ${new URL(site).host}`)
+  await page.evaluate((next) => void setTimeout(() => location.assign(next)), url)
+}
+
+async function aSession(grant: Partial<BrowserGrantInput> = {}, whileVaultIsRead = async () => {}, loginAt = site) {
   const owner = createOwnerQueue()
   const audit = createBrowserAudit()
   const credentials: LoginLender = {
-    async withLogin(_place, callback) {
+    async withLogin({ origin }, callback) {
       await whileVaultIsRead()
+      if (origin !== loginAt) throw new Error('the login is for another site')
       return callback({ username: 'ada', password: PASSWORD, totp: () => null })
     },
   }
@@ -243,31 +247,32 @@ it('signs in where the site asks for the user name first', async () => {
 })
 
 it('signs in at another named host, to which and from which the site leads with a token', async () => {
-  const { open } = await aSession({ allowedHosts: ['127.0.0.1', 'localhost'] })
+  const { open } = await aSession({ allowedHosts: ['127.0.0.1', 'localhost'] }, undefined, other)
   expect(await open('/orders')).toEqual({ ok: true, url: `${site}/home`, title: '' })
 })
 
-it.each(['/danger', '/turning', '/by-script'])(
-  'leaves the form at %s to the owner, and sends nothing',
-  async (path) => {
-    const { open } = await aSession()
-    expect(await open(path)).toMatchObject({ code: 'NEEDS_OWNER', reason: 'sign_in_unsupported' })
-    expect(arrived).toEqual([])
-  },
-)
-
-it('asks nobody for the password that would show a page about account security', async () => {
+it.each(['/turning', '/by-script'])('leaves the form at %s to the owner, and sends nothing', async (path) => {
   const { open } = await aSession()
-  expect(await open('/settings/security')).toEqual({ ok: false, code: 'ACTION_DENIED', class: 'account_security' })
+  expect(await open(path)).toMatchObject({ code: 'NEEDS_OWNER', reason: 'sign_in_unsupported' })
+  expect(arrived).toEqual([])
+})
+
+it.each([
+  ['would show a page about account security', '/settings/security', 'account_security'],
+  ['would delete the account', '/danger', 'delete'],
+])('asks nobody for the password that %s', async (_what, path, actionClass) => {
+  const { open } = await aSession()
+  expect(await open(path)).toEqual({ ok: false, code: 'ACTION_DENIED', class: actionClass })
   expect(arrived).toEqual([])
 })
 
 it('types no password into the page of another site that comes while the vault is read', async () => {
   const allowedHosts = ['127.0.0.1', 'localhost']
-  const { open, site: siteNow } = await aSession({ allowedHosts }, () =>
-    expect.poll(() => siteNow(), { timeout: 5000 }).toBe(new URL(other).host),
-  )
-  expect(await open('/leaving')).toMatchObject({ code: 'NEEDS_OWNER', reason: 'sign_in_unsupported' })
+  const { open, site: siteNow } = await aSession({ allowedHosts }, async () => {
+    await leadTo(`${other}/login`)
+    await expect.poll(() => siteNow()).toBe(new URL(other).host)
+  })
+  expect(await open('/login')).toMatchObject({ code: 'NEEDS_OWNER', reason: 'sign_in_unsupported' })
   expect(arrived).toContain('other /login ')
   expect(arrived.join()).not.toContain('password')
 })
@@ -305,8 +310,12 @@ it.each([
   await page.getByLabel('Your pet').fill('Rex')
   if (next) await page.goto(site + next)
   await ownerSays('done')
-  if (next) await expect.poll(read, { timeout: 5000 }).toMatchObject({ url: `${site}/far-back`, elements: [{}] })
-  else await expect.poll(() => open('/back')).toMatchObject({ ok: true })
+  if (next) {
+    // Until then, the next page would be the owner's too.
+    await expect.poll(read).toMatchObject({ ok: true, phase: 'signing_in' })
+    await leadTo('/far-back')
+    await expect.poll(read).toMatchObject({ url: `${site}/far-back`, elements: [{}] })
+  } else await expect.poll(() => open('/back')).toMatchObject({ ok: true })
   await click('Back')
   expect(JSON.stringify(await read())).not.toContain('Rex')
   expect(await open('/robot-once')).toMatchObject({ ok: true })

@@ -6,15 +6,13 @@ import { expect, it, onTestFinished } from 'vitest'
 import { createAgentServer } from './agent-server.ts'
 import { anAdmission } from './test/a-service.ts'
 
-const LIMIT_MS = 100
-
-/** Plain sockets stand for secure sessions, and all limits are a tenth of a second. */
-async function aServer() {
+/** Plain sockets stand for secure sessions. A request has to come within `requestMs`, the next one within a tenth of a second. */
+async function aServer(requestMs = 10_000) {
   const admission = anAdmission()
   const limits = {
-    headersTimeout: LIMIT_MS,
-    requestTimeout: LIMIT_MS,
-    keepAliveTimeout: LIMIT_MS,
+    headersTimeout: requestMs,
+    requestTimeout: requestMs,
+    keepAliveTimeout: 100,
     connectionsCheckingInterval: 10,
   }
   const agents = createAgentServer({ onCall() {}, limits })
@@ -39,17 +37,17 @@ it.each([
   ['stops within its body', 'POST / HTTP/1.1\r\nhost: a\r\ncontent-length: 9\r\n\r\nhalf', '408'],
   ['sends no further request', 'GET / HTTP/1.1\r\nhost: a\r\n\r\n', '200'],
 ])('ends the session of an agent that %s', async (_case, text, status) => {
-  const { admission, say } = await aServer()
+  const { admission, say } = await aServer(status === '408' ? 100 : undefined)
   if (status === '408') admission.answer.mockImplementation(() => {})
   expect(await say(text)).toMatch(`HTTP/1.1 ${status}`)
 })
 
 it('limits no call by the time that its answer takes', async () => {
-  const { admission, say } = await aServer()
+  const { admission, say } = await aServer(1000)
   admission.answer.mockImplementation(async (_request, response) => {
-    await pause(3 * LIMIT_MS)
+    await pause(1500)
     response.write('late, ')
-    await pause(3 * LIMIT_MS)
+    await pause(1500)
     response.end('but whole')
   })
   expect(await say('GET / HTTP/1.0\r\n\r\n')).toMatch(/late, but whole$/)

@@ -1,9 +1,9 @@
 /** The AI apps that the gateway serves, and what they may call at which provider. */
 import { AI_PROVIDERS, type AiProviderId } from '@orvane-tavra/local-agents/ai-providers'
+import { KEY_APPS, type KeyAppId } from '@orvane-tavra/local-agents/key-apps'
 
-/** Settings, grants of spending and the record of calls hold these ids, so none may ever change. */
-export const GATEWAY_APPS = Object.freeze(['opencode', 'codex', 'cline', 'orvane-code'] as const)
-export type GatewayApp = (typeof GATEWAY_APPS)[number]
+export const GATEWAY_APPS = Object.freeze(Object.keys(KEY_APPS) as KeyAppId[])
+export type GatewayApp = KeyAppId
 
 /** Where a provider's routes begin. A key is sent nowhere else, and nothing changes that while the app runs. */
 export const KEY_PROVIDERS = Object.freeze({

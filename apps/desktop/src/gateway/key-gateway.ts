@@ -51,6 +51,8 @@ export interface KeyGatewayOptions<Cloud extends CloudCalls = CloudCalls> {
   clock?: () => number
   /** How long one call may take. Models write for minutes. */
   timeoutMs?: number
+  /** How long a call waits while others have all places. */
+  placeWaitMs?: number
   /** Keeps the port when this gateway closes, for the one that takes its place. Without it, the port goes with the gateway. */
   listener?: GatewayListener
   /** What the owner lets flow out through a connection. Without it, nothing is checked. */
@@ -73,12 +75,13 @@ export function createKeyGateway<Cloud extends CloudCalls = CloudCalls>({
   upstream = fetchFromProvider,
   clock = Date.now,
   timeoutMs = 600_000,
+  placeWaitMs = 1000,
   listener: lentListener,
   flowPolicy,
   makeCloudAdmission,
 }: KeyGatewayOptions<Cloud> = {}) {
   const connections = createConnections({ clock })
-  const calls = createCallsUnderWay()
+  const calls = createCallsUnderWay(placeWaitMs)
   const audit = auditLedger ? createDurableTrail(auditLedger, stopForGood) : createMemoryTrail()
   const parts: CallParts = {
     vault: vault!,
@@ -87,6 +90,7 @@ export function createKeyGateway<Cloud extends CloudCalls = CloudCalls>({
     upstream,
     clock,
     timeoutMs,
+    placeWaitMs,
     isCurrent: (other) => isSame(other, context()),
     isPaused: () => isPaused,
   }

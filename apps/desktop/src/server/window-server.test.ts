@@ -4,7 +4,6 @@ import { createServer, get } from 'node:http'
 import { type AddressInfo, connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { setTimeout as pause } from 'node:timers/promises'
 import type { ServerChoice } from '@orvane-tavra/desktop-bridge'
 import { AccountClient } from '@orvane-tavra/web-core/accounts'
 import { TOTP } from 'otpauth'
@@ -181,7 +180,8 @@ it('waits for no program on this computer that has sent only half a request', as
   other.write(request)
   await once(other, 'data')
   other.write(request.slice(0, 20))
-  await pause(100)
+  // Before this answer, the server has taken what came earlier.
+  expect(await statusOf(server.origin)).toBe(200)
   expect(await server.change(REMOTE)).toBe(true)
 })
 

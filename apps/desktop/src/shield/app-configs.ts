@@ -28,7 +28,7 @@ export function createAppConfigs({ launcher, publish }: AppConfigsOptions) {
   async function writeConfig({ keys }: VaultRuntime, config: AppConfig) {
     const { backup, flowPolicy } = wanted
     if (flowPolicy) {
-      // The newest is the one for which this is written. The app can use its token as soon as it stands there.
+      // The app's newest connection is the one in these settings. Its policy holds before the app can read the token there.
       const connection = keys.apps().findLast(({ app }) => app === config.app)
       publish(connection!.id, flowPolicy)
     }

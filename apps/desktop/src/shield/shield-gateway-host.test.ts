@@ -78,6 +78,14 @@ it('opens one vault for all who ask at once, and tries again after a failure', a
   expect(await status()).toMatchObject({ on: false })
 })
 
+it('works where there are no cloud tickets', async () => {
+  const { options } = await aShield(server)
+  const { cloud, ...others } = options
+  const host = createShieldGatewayHost(others)
+  expect(await host.contract.status()).toEqual(LOCKED)
+  await host.close()
+})
+
 it('stays locked when the window is closed during the sign-in', async () => {
   const { shield, host, promptUnlock, signIn } = await aShield(server)
   let signedIn: Promise<unknown> | undefined

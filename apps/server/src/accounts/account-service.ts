@@ -1,3 +1,14 @@
+import type {
+  AuthConfig,
+  Done,
+  IssuedSession,
+  SessionDescription,
+  SignedInDevices,
+  TwoStepChallenge,
+  TwoStepRecoveryCodes,
+  TwoStepSecret,
+  TwoStepStatus,
+} from '@orvane-tavra/web-core/records'
 import { AgentCredentials } from '../agents/access/credentials/agent-credentials.ts'
 import { joinOrBegin } from '../database/transaction.ts'
 import type { AccountSession } from '../http/callers.ts'
@@ -125,13 +136,13 @@ export class AccountService {
     this.#housekeeping.stop()
   }
 
-  config() {
-    return { mode: 'accounts' as const, opaque: OPAQUE_PARAMETERS }
+  config(): AuthConfig {
+    return { mode: 'accounts', opaque: OPAQUE_PARAMETERS }
   }
 
   // Sign-up and sign-in
 
-  signupStart(body: PlainObject, clientAddress = 'unknown') {
+  signupStart(body: PlainObject, clientAddress = 'unknown'): Promise<Done> {
     return this.#signUp.start(body, clientAddress)
   }
 
@@ -139,7 +150,7 @@ export class AccountService {
     return this.#signUp.register(body, clientAddress)
   }
 
-  signupFinish(body: PlainObject, deviceLabel?: string, clientAddress = 'unknown') {
+  signupFinish(body: PlainObject, deviceLabel?: string, clientAddress = 'unknown'): IssuedSession {
     return this.#signUp.finish(body, clientAddress, deviceLabel)
   }
 
@@ -147,11 +158,11 @@ export class AccountService {
     return this.#signIn.start(body, clientAddress)
   }
 
-  loginFinish(body: PlainObject, deviceLabel?: string, clientAddress = 'unknown') {
+  loginFinish(body: PlainObject, deviceLabel?: string, clientAddress = 'unknown'): IssuedSession | TwoStepChallenge {
     return this.#signIn.finish(body, clientAddress, deviceLabel)
   }
 
-  finishTwoFactor(body: PlainObject, clientAddress = 'unknown', deviceLabel?: string) {
+  finishTwoFactor(body: PlainObject, clientAddress = 'unknown', deviceLabel?: string): IssuedSession {
     return this.#twoStep.finishSignIn(body, clientAddress, deviceLabel)
   }
 
@@ -170,23 +181,23 @@ export class AccountService {
     return this.#sessions.establish(bearer, maxAgeMs)
   }
 
-  describeSession(session: AccountSession) {
+  describeSession(session: AccountSession): SessionDescription {
     return this.#sessionList.describe(session)
   }
 
-  listSessions(session: AccountSession) {
+  listSessions(session: AccountSession): SignedInDevices {
     return this.#sessionList.list(session)
   }
 
-  revokeSession(session: AccountSession, body: unknown) {
+  revokeSession(session: AccountSession, body: unknown): Done {
     return this.#sessionList.revoke(session, body)
   }
 
-  logout(session: Pick<AccountSession, 'accountId' | 'tokenHash'>) {
+  logout(session: Pick<AccountSession, 'accountId' | 'tokenHash'>): Done {
     return this.#sessions.end(session)
   }
 
-  logoutOthers(session: AccountSession) {
+  logoutOthers(session: AccountSession): Done {
     return this.#sessions.endOthers(session)
   }
 
@@ -196,19 +207,19 @@ export class AccountService {
 
   // What protects the account
 
-  twoStepStatus({ accountId }: AccountSession) {
+  twoStepStatus({ accountId }: AccountSession): TwoStepStatus {
     return { enabled: this.#twoStep.isEnabled(accountId) }
   }
 
-  twoStepSetup(session: AccountSession) {
+  twoStepSetup(session: AccountSession): TwoStepSecret {
     return this.#twoStep.setUp(session)
   }
 
-  twoStepConfirm(session: AccountSession, body: PlainObject, clientAddress = 'unknown') {
+  twoStepConfirm(session: AccountSession, body: PlainObject, clientAddress = 'unknown'): TwoStepRecoveryCodes {
     return this.#twoStep.confirm(session, body, clientAddress)
   }
 
-  twoStepDisable(session: AccountSession, body: PlainObject, clientAddress = 'unknown') {
+  twoStepDisable(session: AccountSession, body: PlainObject, clientAddress = 'unknown'): TwoStepStatus {
     return this.#twoStep.disable(session, body, clientAddress)
   }
 
@@ -226,7 +237,7 @@ export class AccountService {
     return this.#deletion.start(session, body, clientAddress)
   }
 
-  accountDeleteFinish(session: AccountSession, body: PlainObject) {
+  accountDeleteFinish(session: AccountSession, body: PlainObject): Done {
     return this.#deletion.finish(session, body)
   }
 

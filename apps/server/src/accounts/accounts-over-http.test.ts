@@ -3,6 +3,7 @@ import { once } from 'node:events'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
 import { fileURLToPath } from 'node:url'
 import { client, ready, server } from '@serenity-kit/opaque'
 import { TOTP } from 'otpauth'
@@ -16,12 +17,13 @@ import { aKeyBundle } from '../store/test/records.ts'
 const EMAIL = 'ada@example.org'
 const folder = mkdtempSync(join(tmpdir(), 'accounts-'))
 let program: ChildProcess
+let env: Record<string, string>
 let url: string
 let keyStretching: 'memory-constrained'
 
 beforeAll(async () => {
   await ready
-  const env = {
+  env = {
     ORVANE_TAVRA_DB: join(folder, 'vault.sqlite'),
     ORVANE_TAVRA_OPAQUE_SETUP: server.createSetup(),
     ORVANE_TAVRA_2FA_KEY: Buffer.alloc(32, 1).toString('base64'),
@@ -31,7 +33,8 @@ beforeAll(async () => {
   program = spawn(process.execPath, [main], { env, stdio: ['ignore', 'pipe', 'ignore'] })
   const [line] = await once(program.stdout!, 'data')
   url = /http:\S+/.exec(line)![0]
-}, 30_000)
+  keyStretching = (await call('GET', '/api/auth/config')).opaque.keyStretching
+})
 afterAll(async () => {
   program.kill()
   await once(program, 'exit')
@@ -76,12 +79,20 @@ async function changePassword(password: string, accountId: string, token: string
   return post('credentials/finish', { password: registrationRecord, keyBundle, ifRevision: 0 }, token)
 }
 
+it('signs everybody out when the operator says so, and lets them in again', async () => {
+  const token = await signUp('a password')
+  const command = spawn(process.execPath, [fileURLToPath(new URL('../sign-out-command.ts', import.meta.url))], { env })
+  expect(await text(command.stdout)).toBe('Everybody is signed out. Accounts: 1\n')
+  expect(await call('GET', '/api/auth/session', undefined, token)).toBe('401 unauthorised')
+  const { sessionToken } = await signIn('a password')
+  expect(await prove('account/delete', 'a password', {}, sessionToken)).toEqual({ ok: true })
+})
+
 it('signs up, signs in with a second step, changes the password and deletes the account', {
   timeout: 60_000,
 }, async () => {
   const { mode, opaque } = await call('GET', '/api/auth/config')
   expect([mode, opaque.suite]).toEqual(['accounts', 'ristretto255'])
-  keyStretching = opaque.keyStretching
 
   const first = await signUp('old password')
   const { accountId } = await call('GET', '/api/auth/session', undefined, first)

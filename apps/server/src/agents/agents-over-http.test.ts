@@ -1,7 +1,9 @@
 /** What an owner and an agent go through together, with the real client against the whole server. */
+
 import { type AccessGrant, approvalInputDigest, createGrant } from '@orvane-tavra/agent-broker'
 import { ApiRequestError, OrvaneTavraApi } from '@orvane-tavra/web-core'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { cpuMsOf } from '../../../../packages/local-agents/test/cpu-time.ts'
 import { apiRoutes } from '../api/api-routes.ts'
 import { query } from '../database/query.ts'
 import { pathValues } from '../http/routes.ts'
@@ -92,13 +94,15 @@ it('no list takes long because of grants that have made room for others', async 
      SELECT ?, 'former-' || n, ?, 0 FROM former`,
   ).run(server.accountId, agentUid!)
 
-  const begun = performance.now()
-  for (const list of ['grants', 'approvals', 'receipts', 'audit']) {
-    expect(await server.send(credential, 'GET', `/api/agent/${list}`)).toMatchObject({ status: 200 })
+  let bindings: Record<string, string> = {}
+  async function readLists() {
+    for (const list of ['grants', 'approvals', 'receipts', 'audit']) {
+      expect(await server.send(credential, 'GET', `/api/agent/${list}`)).toMatchObject({ status: 200 })
+    }
+    bindings = (await owner.listAgentGrantsWithBindings()).bindings
   }
-  const { bindings } = await owner.listAgentGrantsWithBindings()
   // Reading them all takes more than half a second each time.
-  expect(performance.now() - begun).toBeLessThan(500)
+  expect(await cpuMsOf(readLists)).toBeLessThan(500)
   expect(bindings[grant.id]).toBe(agentUid)
   expect(bindings).not.toHaveProperty('former-1')
 })

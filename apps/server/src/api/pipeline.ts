@@ -11,6 +11,7 @@ import { AuthError } from '../http/auth-error.ts'
 import { bearerOf } from '../http/bearer.ts'
 import { assertRouteAllowed, noteCaller, noteNetwork, wrongCaller } from '../http/callers.ts'
 import { createListener } from '../http/listener.ts'
+import { isFromOtherSite } from '../http/other-sites.ts'
 import { clientIp, requestProtocol } from '../http/proxy.ts'
 import { ANYBODY, findRoute, pathValues, type Received } from '../http/routes.ts'
 import { takeTurn } from '../http/turns.ts'
@@ -68,7 +69,12 @@ async function answerRequest(
   const allowAgent = route?.callers !== ANYBODY
   const prove = () => authenticate(request, auth, services.machines, { allowAgent })
   const asked: ApiRequest & Services = { ...services, ...received, authenticate: prove }
-  if (route?.callers === ANYBODY) return route.handle(asked, ...pathValues(route, path))
+  if (route?.callers === ANYBODY) {
+    if (method === 'POST' && isFromOtherSite(request.headers, ownOriginsOf(parts))) {
+      throw new AuthError('request origin is not allowed', 403, 'forbidden')
+    }
+    return route.handle(asked, ...pathValues(route, path))
+  }
   if (!services.cloudTickets && isCloudPath(path)) throw new NotFoundError()
 
   let principal = prove()
@@ -82,6 +88,11 @@ async function answerRequest(
   if (isSignedUsePath(path)) services.agentUses?.assertIntentV2Enabled()
   if (!route) throw new NotFoundError()
   return route.handle({ ...asked, principal }, ...pathValues(route, path))
+}
+
+/** The accounts site's own sign-in page calls the same routes as the web vault. */
+function ownOriginsOf({ auth, services, accountsSite }: HandlerParts) {
+  return [services.webOrigin, accountsSite?.origin, auth.mode === 'accounts' && auth.publicOrigin]
 }
 
 /** Pages of the web vault can read none of these answers. */

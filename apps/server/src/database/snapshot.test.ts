@@ -81,6 +81,19 @@ describe('a snapshot', () => {
     expect(readFileSync(join(backup, name), 'utf8')).toBe('yesterday')
   })
 
+  it('that is killed leaves nothing with the name of a backup', async () => {
+    // The copy waits for the lock meanwhile.
+    store.db.exec('BEGIN EXCLUSIVE')
+    const program = join(import.meta.dirname, '../snapshot-command.ts')
+    const command = spawn(process.execPath, [program, backup], { env: { ORVANE_TAVRA_DB: databasePath } })
+    await expect.poll(() => readdirSync(backup), { interval: 1 }).not.toEqual([])
+    command.kill('SIGKILL')
+    await once(command, 'close')
+    store.db.exec('ROLLBACK')
+    expect(readdirSync(backup)).toEqual([`${SNAPSHOT_FILE}-unfinished`])
+    expect(() => snapshotDatabase(databasePath, backup)).toThrow('EEXIST')
+  })
+
   it.each([
     ['has no file', ':memory:', 'SQLITE_CANTOPEN'],
     ['is something else', import.meta.filename, 'SQLITE_NOTADB'],

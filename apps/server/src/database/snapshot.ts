@@ -3,10 +3,20 @@
  *
  * The copy is made in one read transaction: each write of the server is wholly in it or wholly out of it. The database
  * is opened for reading only. Files that were there before are never changed or removed, and only their owner can read
- * the new files.
+ * the new files. The copy gets its name once it is whole, so one that was broken off can't be taken for a backup.
  */
 import { createHash } from 'node:crypto'
-import { closeSync, copyFileSync, mkdtempSync, openSync, readSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  closeSync,
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  openSync,
+  readSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { join, resolve } from 'node:path'
 import { openForReading } from './open-database.ts'
 import { query } from './query.ts'
@@ -78,18 +88,19 @@ function copyWhenFree(databasePath: string, copyPath: string, lockTimeoutMs: num
 }
 
 function copyDatabase(databasePath: string, copyPath: string, waitMs: number) {
-  // SQLite accepts an empty file for its copy. Creating the file here fails when there is one already, so that the file
-  // removed below is always our own.
-  writeNewFile(copyPath, '')
-  const folder = mkdtempSync(`${copyPath}-`)
+  const folder = `${copyPath}-unfinished`
+  // Fails while another snapshot is being made here, and where one was broken off.
+  mkdirSync(folder, { mode: 0o700 })
   try {
+    if (existsSync(copyPath)) throw Object.assign(new Error('EEXIST: there is a copy already'), { code: 'EEXIST' })
     const filePath = join(folder, 'file')
     copyFile(databasePath, filePath, waitMs)
+    const wholePath = join(folder, 'copy')
+    // SQLite would give a new file the rights of every other one.
+    writeNewFile(wholePath, '')
     using file = openForReading(filePath)
-    query(file, 'VACUUM INTO ?').run(copyPath)
-  } catch (error) {
-    rmSync(copyPath)
-    throw error
+    query(file, 'VACUUM INTO ?').run(wholePath)
+    renameSync(wholePath, copyPath)
   } finally {
     rmSync(folder, { recursive: true })
   }

@@ -9,13 +9,14 @@ import type { IncomingMessage, OutgoingHttpHeaders, ServerResponse } from 'node:
 import { pipeline } from 'node:stream/promises'
 import { countedAs } from './callers.ts'
 import { hold } from './held-memory.ts'
+import { keepTurn } from './turns.ts'
 
 export interface Answer {
   status: number
   headers: OutgoingHttpHeaders
   /** Carries the headers that let pages of the web vault read it. */
   cors: boolean
-  /** Text that comes in pieces is written as it comes, no faster than the client takes it. */
+  /** Text that comes in pieces is written as it comes, no faster than the client takes it. See `json-in-pieces.ts`. */
   body?: string | Buffer | AsyncIterable<string>
 }
 
@@ -54,7 +55,7 @@ export async function sendAnswer(
   if (body === undefined) {
     response.writeHead(status, allHeaders).end()
   } else if (typeof body !== 'string' && !Buffer.isBuffer(body)) {
-    await pipeline(held(body, response, group), response.writeHead(status, allHeaders))
+    await pipeline(piecesInTurns(body, request, response), response.writeHead(status, allHeaders))
   } else {
     const size = Buffer.byteLength(body)
     allHeaders['content-length'] = size
@@ -73,10 +74,15 @@ export async function sendAnswer(
   }
 }
 
-async function* held(pieces: AsyncIterable<string>, response: ServerResponse, group: string) {
+async function* piecesInTurns(pieces: AsyncIterable<string>, request: IncomingMessage, response: ServerResponse) {
+  const { group } = countedAs(request)
   for await (const piece of pieces) {
-    hold(response, piece.length, group)
-    yield piece
+    if (piece !== '') {
+      hold(response, piece.length, group)
+      yield piece
+    }
+    // Waiting for the client is not enough: a fast client is always ready, and other requests would get no turn.
+    await keepTurn(request)
   }
 }
 

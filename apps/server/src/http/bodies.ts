@@ -1,15 +1,18 @@
 /** Request bodies, read whole and never beyond their limit. */
 import type { IncomingMessage } from 'node:http'
 import { assertShallow, isPlainObject, ValidationError } from '../validate/checks.ts'
-import { assertQuickToParse, MAX_TINY_VALUES } from '../validate/quick-json.ts'
+import { assertQuickToParse } from '../validate/quick-json.ts'
 import { countedAs, isStranger } from './callers.ts'
 import { hold } from './held-memory.ts'
-import { hasToRest, rest, watchWork } from './long-work.ts'
-import { takeTurn } from './turns.ts'
+import { parseJson, parseLargeJson } from './large-json.ts'
+import { hasToRest, isLarge, rest, watchWork } from './long-work.ts'
+import { inTurns, takeTurn } from './turns.ts'
 
 /** Holds for every caller who hasn't proven who they are, whatever the route takes from others. */
 const MAX_STRANGER_BYTES = 16_384
 const MAX_JSON_BYTES = 1_000_000
+/** Longer JSON is parsed in steps. */
+const MAX_AT_ONCE = 2_000_000
 const EMPTY = Buffer.alloc(0)
 
 /** The body is refused while it is still arriving. */
@@ -23,8 +26,14 @@ export class BodyTooLargeError extends ValidationError {
  * The body can be any JSON value: its shape is for the route to check. `maxTinyValues` is for a route whose honest
  * requests hold many short values.
  */
-export async function readJson(request: IncomingMessage, maxBytes?: number, maxTinyValues?: number): Promise<unknown> {
-  const value = parseJson(await readJsonText(request, maxBytes, maxTinyValues))
+export async function readJson(
+  request: IncomingMessage,
+  maxBytes = MAX_JSON_BYTES,
+  maxTinyValues?: number,
+): Promise<unknown> {
+  const body = await readBytes(request, maxBytes)
+  if (body.length > MAX_AT_ONCE) return inTurns(request, parseLargeJson(body))
+  const value = parseJson(quickText(body, maxTinyValues))
   assertShallow(value)
   return value
 }
@@ -33,9 +42,13 @@ export async function readJson(request: IncomingMessage, maxBytes?: number, maxT
 export async function readJsonText(
   request: IncomingMessage,
   maxBytes = MAX_JSON_BYTES,
-  maxTinyValues = MAX_TINY_VALUES,
+  maxTinyValues?: number,
 ): Promise<string> {
-  const json = (await readBytes(request, maxBytes)).toString('utf8')
+  return quickText(await readBytes(request, maxBytes), maxTinyValues)
+}
+
+function quickText(body: Buffer, maxTinyValues?: number): string {
+  const json = body.toString('utf8')
   assertQuickToParse(json, maxTinyValues)
   return json
 }
@@ -74,14 +87,6 @@ export function isExactObject<Key extends string>(value: unknown, keys: readonly
   return keys.every((key) => Object.hasOwn(value, key))
 }
 
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    throw new ValidationError('invalid JSON')
-  }
-}
-
 export async function readBytes(request: IncomingMessage, maxBytesOfRoute: number): Promise<Buffer> {
   const body = await receiveBytes(request, maxBytesOfRoute)
   const { group } = countedAs(request)
@@ -96,7 +101,7 @@ export async function readBytes(request: IncomingMessage, maxBytesOfRoute: numbe
     hold(request.socket, 0, group)
     turn = turn ? undefined : takeTurn(request)
   }
-  watchWork(group, size)
+  if (isLarge(size)) watchWork(group)
   return body
 }
 

@@ -1,5 +1,7 @@
 /** Who calls the vault API, and which kinds of caller a route takes. */
+
 import type { IncomingMessage } from 'node:http'
+import type { SessionMethod } from '@orvane-tavra/web-core/records'
 import { isPlainObject } from '../validate/checks.ts'
 import { AuthError } from './auth-error.ts'
 
@@ -44,9 +46,6 @@ export interface AccountSession {
   /** The person signed in so recently that this session may change what protects the account. */
   fresh: boolean
 }
-
-/** How a session was begun. */
-export type SessionMethod = 'signup' | 'password' | 'recovery' | 'cli'
 
 export interface Callers {
   /** "legacy": only while people's sessions may still make the older calls on behalf of an agent. */

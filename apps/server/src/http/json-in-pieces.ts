@@ -1,15 +1,17 @@
-import { setImmediate } from 'node:timers/promises'
 import { type Answer, jsonText } from './answers.ts'
 
 /** In characters. An answer that ends within them is sent whole: most are that short, and pieces take twice as long. */
 const SHORT_ANSWER = 100_000
 
-/** Returns an answer whose JSON text can be long. It is sent in pieces, so that other requests get their turn. */
+/**
+ * Returns an answer whose JSON text can be long. It is sent in pieces, so that other requests get their turn. An empty
+ * piece only lets them have it.
+ */
 export function jsonInPieces(pieces: Generator<string, void>): Answer {
   // Read before the answer begins, while a failure can still become an error answer.
   const { value: firstPiece = '' } = pieces.next()
   const firstPieces = [firstPiece]
-  if (firstPiece.length < SHORT_ANSWER) {
+  if (firstPiece !== '' && firstPiece.length < SHORT_ANSWER) {
     const second = pieces.next()
     if (second.done) return jsonText(200, firstPiece)
     firstPieces.push(second.value)
@@ -19,16 +21,20 @@ export function jsonInPieces(pieces: Generator<string, void>): Answer {
 
 /**
  * Returns an answer with a list of records behind its other members. A long list is made and sent in pieces, so that
- * other requests get their turn.
+ * other requests get their turn. They also get it wherever the list has `undefined` in place of a record.
  */
-export function recordsInPieces(members: object, records: Iterable<unknown>): Answer {
-  return jsonInPieces(recordsText(members, records))
+export function recordsInPieces(members: object, records: Iterable<unknown>, name = 'records'): Answer {
+  return jsonInPieces(recordsText(members, records, name))
 }
 
-function* recordsText(members: object, records: Iterable<unknown>): Generator<string, void> {
-  let text = JSON.stringify({ ...members, records: [] }).slice(0, -']}'.length)
+function* recordsText(members: object, records: Iterable<unknown>, name: string): Generator<string, void> {
+  let text = JSON.stringify({ ...members, [name]: [] }).slice(0, -']}'.length)
   let separator = ''
   for (const record of records) {
+    if (record === undefined) {
+      yield ''
+      continue
+    }
     text += separator + JSON.stringify(record)
     separator = ','
     if (text.length >= SHORT_ANSWER) {
@@ -42,9 +48,5 @@ function* recordsText(members: object, records: Iterable<unknown>): Generator<st
 async function* inPieces(firstPieces: string[], laterPieces: Iterable<string>) {
   // Removed from the list, which would otherwise keep the pieces in memory until a slow client has taken everything.
   yield* firstPieces.splice(0)
-  for (const piece of laterPieces) {
-    // Waiting for the client is not enough: a fast client is always ready, and other requests would get no turn.
-    await setImmediate()
-    yield piece
-  }
+  yield* laterPieces
 }

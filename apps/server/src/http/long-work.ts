@@ -1,8 +1,8 @@
 /**
  * Rests for those whose requests hold everybody up again and again.
  *
- * Some requests can't be worked on in parts: new keys for a vault of a hundred thousand items, or a passport with ten
- * thousand rules, are stored whole or not at all. Now and then that does no harm. But whoever sent one after the other
+ * Some work can't be done in parts: new keys for a vault of a hundred thousand items, or a passport with ten thousand rules,
+ * are prepared in steps, but stored whole or not at all. Now and then that does no harm. But whoever sent one after the other
  * would stop the server for everybody else. So a caller may hold others up for some seconds, and after that for a hundredth
  * of the time. Meanwhile their large requests wait. Small ones never do.
  */
@@ -23,8 +23,12 @@ const MAX_WAIT_MS = 15_000
 /** By groups of callers: when all their long work will be forgotten. */
 const forgottenAt = new Map<string, number>()
 
+export function isLarge(size: number): boolean {
+  return size >= LARGE_REQUEST
+}
+
 export function hasToRest(group: string, size: number): boolean {
-  return size >= LARGE_REQUEST && restLeft(group) > 0
+  return isLarge(size) && restLeft(group) > 0
 }
 
 function restLeft(group: string): number {
@@ -50,11 +54,10 @@ export async function rest({ socket }: IncomingMessage, group: string): Promise<
 }
 
 /**
- * To be called when the work on a request begins. All that it does before it waits for anything counts, but not how long the
- * disk takes: a slow one isn't the caller's fault.
+ * To be called when the work on a large request begins, and before a part of it that takes long by itself. All that it does
+ * before it waits for anything counts, but not how long the disk takes: a slow one isn't the caller's fault.
  */
-export function watchWork(group: string, size: number): void {
-  if (size < LARGE_REQUEST) return
+export function watchWork(group: string): void {
   const before = process.threadCpuUsage()
   // Runs before anything that others do.
   process.nextTick(() => {

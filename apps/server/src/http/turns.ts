@@ -15,6 +15,7 @@
  * A request whose client leaves waits no longer and fails. Else clients that come and go could fill the memory.
  */
 import type { IncomingMessage } from 'node:http'
+import type { Steps } from '../lib/steps.ts'
 import { ValidationError } from '../validate/checks.ts'
 import { countedAs, type KnownCaller } from './callers.ts'
 
@@ -74,6 +75,20 @@ export async function keepTurn(request: IncomingMessage): Promise<void> {
   const share = shares.get(group)
   if (!share) await takeTurn(request)
   else if (performance.now() - share.since >= SHARE_MS) await wait(request, share.queues, member, 'unshift')
+}
+
+/** Does long work step by step, and keeps the request's turn between the steps. */
+export async function inTurns<Result>(request: IncomingMessage, steps: Steps<Result>): Promise<Result> {
+  try {
+    for (;;) {
+      const step = steps.next()
+      if (step.done) return step.value
+      await keepTurn(request)
+    }
+  } finally {
+    // The client may have left. What the work has begun is cleared away.
+    steps.return(undefined as Result)
+  }
 }
 
 function wait({ socket }: IncomingMessage, queues: Queues, member: string, enter: 'push' | 'unshift'): Promise<void> {

@@ -1,8 +1,16 @@
-/** Returns a function that makes each value when it is first asked for, and then keeps it. A failure isn't kept. */
-export function remember<Key, Value>(make: (key: Key) => Value): (key: Key) => Value {
+/**
+ * Returns a function that makes each value when it is first asked for, and then keeps it. A failure isn't kept. Of more
+ * than `most` values, those that were made last are kept.
+ */
+export function remember<Key, Value>(make: (key: Key) => Value, most = Number.POSITIVE_INFINITY): (key: Key) => Value {
   const made = new Map<Key, Value>()
   return (key) => {
-    if (!made.has(key)) made.set(key, make(key))
+    if (!made.has(key)) {
+      const value = make(key)
+      const [oldest] = made.size >= most ? made.keys() : []
+      if (oldest !== undefined) made.delete(oldest)
+      made.set(key, value)
+    }
     return made.get(key) as Value
   }
 }

@@ -45,6 +45,11 @@ export function createAccountStorage(db: Database, maxMegabytes: number) {
     if (isOverReserve(find.get(userId)?.bytes ?? 0)) throw new StorageLimitError(refusal)
   }
 
+  /** Whether so much more leaves something of the reserve. */
+  function fitsReserve(userId: string, bytes: number): boolean {
+    return !isOverReserve((find.get(userId)?.bytes ?? 0) + bytes)
+  }
+
   /**
    * Counts what the open transaction stores; with a negative number, what it replaces. Returns whether the reserve is used
    * up, so that earlier versions have to go.
@@ -57,5 +62,5 @@ export function createAccountStorage(db: Database, maxMegabytes: number) {
     return bytes > maxBytes + RESERVED_BYTES
   }
 
-  return { isFull, assertRoom, assertReserve, count }
+  return { isFull, assertRoom, assertReserve, fitsReserve, count }
 }

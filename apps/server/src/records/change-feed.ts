@@ -87,6 +87,16 @@ export function createChangeFeed(db: Database, storage: AccountStorage) {
     return { syncSeq: lastInsertRowid, recordJson, writtenAt }
   }
 
+  /** Appends the changes of many items, which stand ready in a table of their own. Returns the number of the first. */
+  function appendStaged(userId: string, table: string, writtenAt: string): number {
+    const insertAll = `
+      INSERT INTO sync_changes (user_id, entity_type, entity_id, revision, record_json, created_at)
+      SELECT ?, 'item', id, revision, record_json, ? FROM ${table} ORDER BY position`
+    // One statement numbers its rows without gaps.
+    const { changes, lastInsertRowid } = query(db, insertAll).run(userId, writtenAt)
+    return lastInsertRowid - changes + 1
+  }
+
   /** Returns every change after the cursor `after`, and the cursor for the next call. */
   function read(userId: string, after: number): SyncAnswer {
     return JSON.parse([...readText(userId, after)].join(''))
@@ -131,7 +141,7 @@ export function createChangeFeed(db: Database, storage: AccountStorage) {
     for (const { seq } of findNewestBetween.iterate(userId, after, end)) yield findChange.get(seq)!
   }
 
-  return { append, read, readText }
+  return { append, appendStaged, read, readText }
 }
 
 /** The record is sent as it was stored: parsing it and writing it again would take longer than all the rest. */

@@ -1,10 +1,11 @@
 import type { ItemRecord, LiveItemRecord, WriteResult } from '@orvane-tavra/web-core/records'
 import type { Database } from '../database/open-database.ts'
 import { query, sharedQuery } from '../database/query.ts'
-import { NotFoundError } from '../lib/refusals.ts'
+import { NotFoundError, RevisionConflictError } from '../lib/refusals.ts'
 import { assertNextRevision } from '../lib/revision-rule.ts'
 import type { AccountStorage } from './account-storage.ts'
 import type { ChangeFeed } from './change-feed.ts'
+import type { StagedItems } from './sharing/staged-items.ts'
 
 /** The update sets `vault_id` too, since an item may move between vaults of its owner. */
 const SAVE_ITEM = `
@@ -45,7 +46,33 @@ export function createItemStore(db: Database, feed: ChangeFeed, storage: Account
     return put(userId, id, record, ifRevision)
   }
 
-  return { put, save }
+  /**
+   * Puts the next revisions of many items in place, which stand ready in a table of their own. Each of them has to be live in
+   * this vault. Needs an open transaction. Returns false, and has then changed nothing, where each must be put by itself.
+   */
+  function putStaged(userId: string, vaultId: string, { table, count, bytes }: StagedItems): boolean {
+    if (count === 0) return true
+    // With the reserve used up, each version takes the place of the one before.
+    if (!storage.fitsReserve(userId, bytes)) return false
+    storage.count(userId, bytes)
+    const writtenAt = new Date().toISOString()
+    const firstSeq = feed.appendStaged(userId, table, writtenAt)
+    // With the plus signs, SQLite looks each item up by its id, and doesn't go through the vault for each of them.
+    const replace = `
+      UPDATE vault_items SET revision = staged.revision, record_json = staged.record_json,
+        sync_seq = ?1 + staged.position, updated_at = ?2
+      FROM ${table} AS staged
+      WHERE vault_items.id = staged.id AND +vault_id = ?3 AND +deleted = 0
+        AND vault_items.revision = staged.revision - 1`
+    const { changes } = query(db, replace).run(firstSeq, writtenAt, vaultId)
+    if (changes === count) return true
+    const findOther = `
+      SELECT item.revision FROM ${table} AS staged JOIN vault_items AS item ON item.id = staged.id
+      WHERE item.sync_seq <> ?1 + staged.position ORDER BY staged.position LIMIT 1`
+    throw new RevisionConflictError(query<{ revision: number }>(db, findOther).get(firstSeq)?.revision ?? 0)
+  }
+
+  return { put, putStaged, save }
 }
 
 function isBareTombstone(record: ItemRecord): boolean {

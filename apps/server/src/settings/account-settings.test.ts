@@ -35,7 +35,9 @@ it('generates a server setup once and keeps mail in memory when nothing is set',
 })
 
 it('takes everything from the environment in production', async () => {
-  const settings = await accountSettingsFromEnv({ ...PRODUCTION, ORVANE_TAVRA_TRUST_PROXY: '1' }, folder)
+  const sender = 'Our vault <vault@example.org>'
+  const env = { ...PRODUCTION, ORVANE_TAVRA_MAIL_FROM: sender, ORVANE_TAVRA_TRUST_PROXY: '1' }
+  const settings = await accountSettingsFromEnv(env, folder)
   expect(settings).toEqual({
     serverSetup: 'setup',
     mailer: expect.any(ResendMailer),
@@ -54,6 +56,8 @@ it.each([
   ['a sender', { ORVANE_TAVRA_MAIL_FROM: '' }, 'RESEND_API_KEY and ORVANE_TAVRA_MAIL_FROM are required in production'],
   ['a mail API address', { ORVANE_TAVRA_MAIL_API_URL: '' }, 'ORVANE_TAVRA_MAIL_API_URL must be a URL'],
   ['a valid mail API address', { ORVANE_TAVRA_MAIL_API_URL: 'proxy' }, 'ORVANE_TAVRA_MAIL_API_URL must be a URL'],
+  ['the key of the mail provider', { RESEND_API_KEY: '…' }, 'RESEND_API_KEY must be the key of the mail provider'],
+  ['the address of a sender', { ORVANE_TAVRA_MAIL_FROM: 'vault' }, 'ORVANE_TAVRA_MAIL_FROM must be an email address'],
 ])('does not start in production without %s', async (_about, env, message) => {
   await expect(accountSettingsFromEnv({ ...PRODUCTION, ...env }, folder)).rejects.toThrow(message)
 })

@@ -8,6 +8,9 @@ import { readTwoStepKey } from '../accounts/two-step/authenticator-secrets.ts'
 import type { Environment } from '../lib/environment.ts'
 import { readOrCreatePrivateFile } from '../lib/private-file.ts'
 
+/** An address, alone or behind a name: `Our vault <vault@vault.example>`. */
+const SENDER = /^([^\s<>@]+@[^\s<>@]+|[^<>]*<[^\s<>@]+@[^\s<>@]+>)$/
+
 export interface AccountSettings {
   serverSetup: string
   mailer: Mailer
@@ -58,6 +61,8 @@ function mailerFromEnv(env: Environment, production: boolean): Mailer {
   if (apiKey && from) {
     // The API key and people's sign-up codes go to this address, so there is no default.
     if (!URL.canParse(apiUrl)) throw new Error('ORVANE_TAVRA_MAIL_API_URL must be a URL')
+    if (!SENDER.test(from)) throw new Error('ORVANE_TAVRA_MAIL_FROM must be an email address')
+    if (!/^[!-~]+$/.test(apiKey)) throw new Error('RESEND_API_KEY must be the key of the mail provider')
     return new ResendMailer({ apiKey, from, apiUrl })
   }
   if (production) throw new Error('RESEND_API_KEY and ORVANE_TAVRA_MAIL_FROM are required in production')

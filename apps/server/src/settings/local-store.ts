@@ -1,4 +1,4 @@
-import { accessSync, closeSync, constants, mkdirSync, openSync } from 'node:fs'
+import { accessSync, closeSync, constants, fstatSync, mkdirSync, openSync } from 'node:fs'
 import { dirname } from 'node:path'
 import type { Environment } from '../lib/environment.ts'
 import { CiphertextStore } from '../store/ciphertext-store.ts'
@@ -12,7 +12,11 @@ export function openLocalStore(env: Environment): CiphertextStore {
   // SQLite writes its journal into this folder. If it can't, the server would start and then fail at every write.
   accessSync(dirname(path), constants.W_OK)
   // SQLite would create a file that every user of the computer can read. The journal gets the same mode as the file.
-  closeSync(openSync(path, 'a', 0o600))
+  const file = openSync(path, 'a', 0o600)
+  // Where people have used a vault, its file is lost or its disk isn't mounted. They would only read that their password
+  // is wrong.
+  if (fstatSync(file).size === 0) console.warn(`There was no vault yet, so a new, empty one begins in ${path}`)
+  closeSync(file)
   return new CiphertextStore(path, undefined, { maxMegabytes })
 }
 

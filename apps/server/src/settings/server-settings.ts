@@ -15,11 +15,19 @@ export interface ServerSettings {
 }
 
 export function serverSettingsFromEnv(env: Environment): ServerSettings {
+  assertKnownMode(env)
   return {
     port: portFromEnv(env),
     bindAddress: bindAddressFromEnv(env),
     webOrigin: webOriginFromEnv(env),
     allowInsecureTestKdf: allowInsecureTestKdfFromEnv(env),
+  }
+}
+
+/** A server whose operator only thinks that it is in production would show everybody the sign-up codes. */
+function assertKnownMode({ NODE_ENV = '' }: Environment) {
+  if (!['', 'production', 'development', 'test'].includes(NODE_ENV)) {
+    throw new Error('NODE_ENV must be production, development or test')
   }
 }
 

@@ -1,7 +1,7 @@
 import { existsSync, mkdtempSync, rmSync, statSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest'
+import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { AccountService } from '../accounts/account-service.ts'
 import { DevOutbox } from '../accounts/mail/dev-outbox.ts'
 import { CiphertextStore } from '../store/ciphertext-store.ts'
@@ -31,6 +31,7 @@ describe('the server settings', () => {
     ['ORVANE_TAVRA_BIND', 'localhost', 'ORVANE_TAVRA_BIND must be 127.0.0.1 or 0.0.0.0'],
     ['PORT', '4174a', 'PORT must be a TCP port number'],
     ['PORT', '65536', 'PORT must be a TCP port number'],
+    ['NODE_ENV', 'prod', 'NODE_ENV must be production, development or test'],
     [
       'ORVANE_TAVRA_WEB_ORIGIN',
       'https://vault.example/',
@@ -177,6 +178,7 @@ describe('in accounts mode', () => {
 it('the local store makes its folder and a file for its owner alone, and stays the only one until it is closed', () => {
   const folder = mkdtempSync(join(tmpdir(), 'vault-'))
   const path = join(folder, 'new', 'deep', 'vault.sqlite')
+  const warned = vi.spyOn(console, 'warn').mockReturnValue()
   const store = localStore({ ORVANE_TAVRA_DB: path })
   expect(statSync(path).mode & 0o777).toBe(0o600)
   expect(localStore({ ORVANE_TAVRA_DB: join(folder, 'other.sqlite') })).toBe(store)
@@ -184,5 +186,8 @@ it('the local store makes its folder and a file for its owner alone, and stays t
   const again = localStore({ ORVANE_TAVRA_DB: path })
   expect(again.db.isOpen).toBe(true)
   again.close()
+  // Once, since the second start finds the vault of the first.
+  expect(warned.mock.calls).toEqual([[`There was no vault yet, so a new, empty one begins in ${path}`]])
+  warned.mockRestore()
   rmSync(folder, { recursive: true })
 })

@@ -43,6 +43,7 @@ import { immediate, joinOrBegin } from '../database/transaction.ts'
 import { hostedCredentials } from '../hosted-mcp/authorisation/tokens/hosted-credentials.ts'
 import { approvalOrigins, denyOverdueApprovals, isAskedByOther } from '../hosted-mcp/uses/hosted-approvals.ts'
 import type { AgentPrincipal } from '../http/callers.ts'
+import { finish } from '../lib/steps.ts'
 import {
   type AppId,
   changeMembership,
@@ -191,7 +192,17 @@ export class CiphertextStore implements AgentStore {
   }
 
   commitVaultRotation(ownerUserId: string, vaultId: string, plan: VaultRotationPlan) {
-    return immediate(this.db, () => this.#sharing.vaultRotation.commit(ownerUserId, vaultId, plan))
+    return finish(this.rotateVaultInSteps(ownerUserId, vaultId, plan))
+  }
+
+  /** The same for a vault that can be large. `assertAllowed` throws to refuse, just before the last step. */
+  rotateVaultInSteps(
+    ownerUserId: string,
+    vaultId: string,
+    plan: VaultRotationPlan,
+    assertAllowed: () => unknown = () => {},
+  ) {
+    return this.#sharing.vaultRotation.commitInSteps(ownerUserId, vaultId, plan, assertAllowed)
   }
 
   listItemShares(ownerUserId: string, itemId: string) {
@@ -274,6 +285,11 @@ export class CiphertextStore implements AgentStore {
   /** `ifRevision` is the revision that the write replaces; null for a new grant. */
   putAgentGrant(ownerUserId: string, record: AccessGrant, ifRevision: number | null = null) {
     return this.#grants.put(ownerUserId, record, ifRevision)
+  }
+
+  /** Stores many new grants for one agent at once. */
+  putStagedAgentGrants(ownerUserId: string, agentId: string, staged: { table: string; count: number }) {
+    this.#grants.putStaged(ownerUserId, agentId, staged)
   }
 
   /** Only for a delegation, and only inside its transaction. */
@@ -359,8 +375,8 @@ export class CiphertextStore implements AgentStore {
   }
 
   /** Returns, by the ids of approvals that were asked for through the hosted endpoint, the installs that did. */
-  approvalOrigins(accountId: string) {
-    return approvalOrigins(this.db, accountId)
+  approvalOrigins(accountId: string, approvalIds: readonly string[]) {
+    return approvalOrigins(this.db, accountId, approvalIds)
   }
 
   isAskedByOther(agent: Pick<AgentPrincipal, 'userId' | 'agentUid'>, approvalId: string) {

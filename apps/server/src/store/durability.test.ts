@@ -67,4 +67,4 @@ it('keeps every answered write when the server is killed, and a copy taken in th
     expect(answered.filter((id) => !stored.has(id))).toEqual([])
     reopened.close()
   }
-}, 30_000)
+})

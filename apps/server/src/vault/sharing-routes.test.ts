@@ -129,7 +129,7 @@ it('takes a request as large as new keys for ten thousand items, and no other re
   const tooLarge = { status: 400, body: { message: 'request body too large' } }
   const body = ' '.repeat(10_000_001)
   expect(await send('PUT', '/api/sharing/items/login/rotate', { body })).toMatchObject(tooLarge)
-}, 20_000)
+})
 
 it('says in a sentence that something is shared as often as it can be', async () => {
   const { store, send } = server

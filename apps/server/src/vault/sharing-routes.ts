@@ -9,11 +9,14 @@ import type { ItemRotationPlan, VaultRotationPlan } from '@orvane-tavra/web-core
 import { immediate } from '../database/transaction.ts'
 import { json } from '../http/answers.ts'
 import { type ApiRoute, type CallerRequest, readCallerJson } from '../http/api-request.ts'
-import { USER_ONLY } from '../http/callers.ts'
-import { jsonInPieces } from '../http/json-in-pieces.ts'
+import { countedAs, USER_ONLY } from '../http/callers.ts'
+import { jsonInPieces, recordsInPieces } from '../http/json-in-pieces.ts'
+import { watchWork } from '../http/long-work.ts'
 import { route } from '../http/routes.ts'
+import { inTurns } from '../http/turns.ts'
 import { writeRequest } from '../http/write-request.ts'
 import { NotFoundError } from '../lib/refusals.ts'
+import type { Steps } from '../lib/steps.ts'
 import type { CiphertextStore } from '../store/ciphertext-store.ts'
 import { isPlainObject, type PlainObject, ValidationError } from '../validate/checks.ts'
 import {
@@ -93,10 +96,16 @@ function listVaultMembers({ principal, store }: SharingRequest, vaultId: string)
 }
 
 async function rotateVault(asked: SharingRequest, vaultId: string) {
-  const { principal, store } = asked
+  const { principal, store, request, authenticate } = asked
   const { plan } = fieldsOf(await readCallerJson(asked, MAX_VAULT_ROTATION_BYTES))
-  assertVaultRotationPlan(plan, principal.userId, vaultId)
-  return json(200, store.commitVaultRotation(principal.userId, vaultId, plan))
+  const checked = await inTurns(request, checkVaultRotationPlan(plan, principal.userId, vaultId))
+  const rotation = store.rotateVaultInSteps(principal.userId, vaultId, checked, () => {
+    // The session may have ended while a large vault was prepared.
+    authenticate()
+    watchWork(countedAs(request).group)
+  })
+  const { items, ...rotated } = await inTurns(request, rotation)
+  return recordsInPieces(rotated, items, 'items')
 }
 
 function readSharedVault({ principal, store }: SharingRequest, vaultId: string) {
@@ -133,13 +142,17 @@ function readSharedItem({ principal, store }: SharingRequest, itemId: string) {
   return json(200, store.getSharedItem(principal.userId, itemId))
 }
 
-function assertVaultRotationPlan(plan: unknown, userId: string, vaultId: string): asserts plan is VaultRotationPlan {
+/** Returns the plan once it has its exact shape. It can have 150,000 items, and more shares. */
+function* checkVaultRotationPlan(plan: unknown, userId: string, vaultId: string): Steps<VaultRotationPlan> {
   const { vault, items, memberships, envelopes, itemShares = [] } = fieldsOf(plan)
   assertVaultRecord(vault, userId, vaultId)
   if (![items, memberships, envelopes, itemShares].every(Array.isArray)) {
     throw new ValidationError('invalid rotation plan')
   }
-  for (const item of items as unknown[]) assertItemRecord(item, userId, fieldsOf(item).id)
+  for (const item of items as unknown[]) {
+    assertItemRecord(item, userId, fieldsOf(item).id)
+    yield
+  }
   for (const membership of memberships as unknown[]) {
     assertVaultMembershipRecord(membership, userId, vaultId, fieldsOf(membership).memberUserId)
   }
@@ -149,7 +162,9 @@ function assertVaultRotationPlan(plan: unknown, userId: string, vaultId: string)
   for (const share of itemShares as unknown[]) {
     const { itemId, recipientUserId } = fieldsOf(share)
     assertItemShareRecord(share, userId, itemId, recipientUserId)
+    yield
   }
+  return plan as VaultRotationPlan
 }
 
 function assertItemRotationPlan(plan: unknown, userId: string, itemId: string): asserts plan is ItemRotationPlan {

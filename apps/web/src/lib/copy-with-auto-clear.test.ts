@@ -1,5 +1,5 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { clearCopyNow, copyToKeep, copyWithAutoClear } from './copy-with-auto-clear.ts'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { clearCopyNow, copyToKeep, copyWithAutoClear, wipeAwaitsPress } from './copy-with-auto-clear.ts'
 
 let clipboard = ''
 let isRefused = false
@@ -49,18 +49,18 @@ it.each([
   ['the page has the focus back', 'focus'],
   ['something is pressed, where a browser asks for that', 'pointerup'],
   ['a key is pressed there, by somebody without a mouse', 'keydown'],
-])('wipes after a refusal as soon as %s', async (_case, event) => {
+])('wipes after a refusal as soon as %s, and says so until then', async (_case, event) => {
   await copyWithAutoClear('secret')
   isRefused = true
   await vi.advanceTimersByTimeAsync(30_000)
   window.dispatchEvent(new Event(event))
   await vi.advanceTimersByTimeAsync(0)
   isRefused = false
-  expect(clipboard).toBe('secret')
+  expect([clipboard, wipeAwaitsPress.get()]).toEqual(['secret', true])
 
   window.dispatchEvent(new Event(event))
   await vi.advanceTimersByTimeAsync(0)
-  expect(clipboard).toBe('')
+  expect([clipboard, wipeAwaitsPress.get()]).toEqual(['', false])
 })
 
 it('leaves a newer copy alone when the page has the focus back', async () => {
@@ -71,7 +71,7 @@ it('leaves a newer copy alone when the page has the focus back', async () => {
   await copyWithAutoClear('second')
   window.dispatchEvent(new Event('focus'))
   await vi.advanceTimersByTimeAsync(0)
-  expect(clipboard).toBe('second')
+  expect([clipboard, wipeAwaitsPress.get()]).toEqual(['second', false])
 })
 
 it('wipes at once when the vault locks, or as soon as the browser allows it', async () => {
@@ -119,4 +119,63 @@ it.each([
   clearCopyNow()
   await vi.advanceTimersByTimeAsync(0)
   expect(clipboard).toBe('something else')
+})
+
+describe('in a browser that takes a text which is still to come', () => {
+  /** Firefox and Safari don't write it any more then. */
+  let wasCopiedElsewhere = false
+
+  beforeEach(() => {
+    wasCopiedElsewhere = false
+    vi.stubGlobal(
+      'ClipboardItem',
+      class {
+        texts: Record<string, Promise<Blob>>
+        constructor(texts: Record<string, Promise<Blob>>) {
+          this.texts = texts
+        }
+      },
+    )
+    Object.assign(navigator.clipboard, {
+      async write([item]: [{ texts: Record<string, Promise<Blob>> }]) {
+        const text = await (await item.texts['text/plain']!).text()
+        if (wasCopiedElsewhere) throw new DOMException('Clipboard write is not allowed.', 'NotAllowedError')
+        clipboard = text
+      },
+    })
+  })
+
+  it.each([
+    ['half a minute later', () => vi.advanceTimersByTimeAsync(30_000)],
+    ['at a lock', clearCopyNow],
+  ])('has the browser wipe %s, though the page itself may not', async (_when, happens) => {
+    await copyWithAutoClear('secret')
+    isRefused = true
+    await vi.advanceTimersByTimeAsync(2000)
+    expect(clipboard).toBe('secret')
+    await happens()
+    await vi.advanceTimersByTimeAsync(0)
+    expect([clipboard, wipeAwaitsPress.get()]).toEqual(['', false])
+  })
+
+  it('leaves alone what was copied elsewhere since, also at the next press', async () => {
+    await copyWithAutoClear('secret')
+    clipboard = 'copied elsewhere since'
+    wasCopiedElsewhere = true
+    await vi.advanceTimersByTimeAsync(30_000)
+    window.dispatchEvent(new Event('pointerup'))
+    await vi.advanceTimersByTimeAsync(0)
+    expect([clipboard, wipeAwaitsPress.get()]).toEqual(['copied elsewhere since', false])
+  })
+
+  it.each([
+    ['a newer secret before its own time', copyWithAutoClear],
+    ['a text to keep', copyToKeep],
+  ])('never wipes %s', async (_what, copy) => {
+    await copyWithAutoClear('first')
+    await vi.advanceTimersByTimeAsync(10_000)
+    await copy('second')
+    await vi.advanceTimersByTimeAsync(29_999)
+    expect(clipboard).toBe('second')
+  })
 })

@@ -14,7 +14,8 @@ export class ServerUnreachable extends Error {
 /** The platform's fetch. All kinds of lost connections become `ServerUnreachable`. */
 export const fetchFromServer: HttpTransport = async (url, init) => {
   const response = await arrived(fetch(url, init))
-  return { ok: response.ok, status: response.status, json: () => arrived(response.json()) }
+  const { ok, status } = response
+  return { ok, status, json: () => arrived(response.json()), text: () => arrived(response.text()) }
 }
 
 async function arrived<T>(work: Promise<T>): Promise<T> {

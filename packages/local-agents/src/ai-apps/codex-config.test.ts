@@ -2,6 +2,7 @@ import { readFile, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import { aFolder } from '../../test/a-folder.ts'
+import { cpuMsOf } from '../../test/cpu-time.ts'
 import { codexConfigBlock, codexConfigPath, mergeCodexConfig, writeCodexConfig } from './codex-config.ts'
 
 const SERVER = { id: 'codex-orvane-tavra', url: 'http://127.0.0.1:8113/mcp', headersHelper: '/home/ada/headers' }
@@ -100,10 +101,9 @@ it.each([
   expect(() => mergeCodexConfig(existing, SERVER)).toThrow(refusal)
 })
 
-it('refuses a long text without an end at once', () => {
-  const start = performance.now()
-  expect(() => mergeCodexConfig(`a = "${'\\"'.repeat(100_000)}`, SERVER)).toThrow(UNCLEAR)
-  expect(performance.now() - start).toBeLessThan(500)
+it('refuses a long text without an end at once', async () => {
+  const merge = () => mergeCodexConfig(`a = "${'\\"'.repeat(100_000)}`, SERVER)
+  expect(await cpuMsOf(() => expect(merge).toThrow(UNCLEAR))).toBeLessThan(500)
 })
 
 it('gives a program its variables, and refuses the headers of an address', () => {

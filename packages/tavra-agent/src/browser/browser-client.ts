@@ -1,6 +1,7 @@
 /** Works in a browser on the owner's PC, through the local address of `tavra-agent`. */
 
-export const BROWSER_OPS = ['open', 'read', 'click', 'type', 'close'] as const
+import { type BROWSER_OPS, BROWSER_PATH } from '../ticket/ticket-string.ts'
+
 type BrowserOp = (typeof BROWSER_OPS)[number]
 
 /** What the PC answers. A refusal has a code; `ended` says that the session is over. */
@@ -30,7 +31,7 @@ export function createBrowserClient({ baseUrl, fetchImpl = fetch }: BrowserClien
   }
 
   async function call(operation: BrowserOp, input: object): Promise<BrowserAnswer> {
-    const response = await fetchImpl(new URL(`/tavra-browser/v1/${operation}`, baseUrl), {
+    const response = await fetchImpl(new URL(BROWSER_PATH + operation, baseUrl), {
       method: 'POST',
       headers: { 'content-type': 'application/json' },
       body: JSON.stringify(input),

@@ -215,25 +215,23 @@ it.each<[string, (relay: Played['relay'], closes: (line: EventEmitter) => void) 
   ['the relay opens', (relay, closes) => (relay.meet = closes)],
   ['the PC has yet to answer', (relay, closes) => (relay.join = closes)],
   ['the answer is on its way', () => {}],
-])(
-  'a caller who hangs up while %s ends the call at once',
-  async (_when, play) => {
-    const caller = new AbortController()
-    const closed = Promise.withResolvers<void>()
-    const hangUp = (line: EventEmitter) => {
-      line.once('close', closed.resolve)
-      caller.abort()
-    }
-    const { url, relay } = await start((_request, response) => {
-      response.write('first')
-      hangUp(response)
-    })
-    play(relay, hangUp)
-    await expect(fetch(url, { signal: caller.signal }).then((answer) => answer.text())).rejects.toThrow('aborted')
-    await closed.promise
-  },
-  5000,
-)
+])('a caller who hangs up while %s ends the call at once', async (_when, play) => {
+  const caller = new AbortController()
+  const closed = Promise.withResolvers<void>()
+  const hangUp = (line: EventEmitter) => {
+    line.once('close', closed.resolve)
+    caller.abort()
+  }
+  const answer: RequestListener = (_request, response) => {
+    response.write('first')
+    hangUp(response)
+  }
+  // No wait of the proxy's own ends it.
+  const { url, relay } = await start(answer, { connectTimeoutMs: 600_000 })
+  play(relay, hangUp)
+  await expect(fetch(url, { signal: caller.signal }).then((answer) => answer.text())).rejects.toThrow('aborted')
+  await closed.promise
+})
 
 it('an answer that was cut on its way is not told as whole', async () => {
   const { url, relay } = await start((_request, response) => {

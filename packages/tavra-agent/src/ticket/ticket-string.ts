@@ -8,6 +8,10 @@
  */
 import { isIPv6 } from 'node:net'
 
+/** What an agent can call with the ticket of a browser session, each below the path. */
+export const BROWSER_OPS = ['open', 'read', 'click', 'type', 'close'] as const
+export const BROWSER_PATH = '/tavra-browser/v1/'
+
 export interface Ticket {
   readonly version: 1
   /** The relay's host, with its port if it isn't 443. */

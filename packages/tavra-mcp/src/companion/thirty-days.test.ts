@@ -200,4 +200,4 @@ it('nobody gets stuck in thirty days, and the owner has read about every use tha
   expect(new Set(withoutApproval.map(({ grant_id }) => grant_id))).toEqual(new Set(['claude-none', 'bookkeeper-none']))
   expect(uses.filter(({ cap_approval_id }) => cap_approval_id).length, 'pauses').toBeGreaterThan(DAYS)
   await server.stop()
-}, 60_000)
+})

@@ -1,15 +1,17 @@
 import { type HttpTransport, type RequestOptions, sendRequest } from '../api/index.ts'
 import { DEV_API_ORIGIN } from '../egress.ts'
 import { isObject } from '../is-object.ts'
-import type { KeyBundle } from '../records/index.ts'
 import type {
   AuthConfig,
   Done,
   IssuedSession,
+  KeyBundle,
   SessionDescription,
   TwoStepChallenge,
+  TwoStepRecoveryCodes,
   TwoStepSecret,
-} from './account-answers.ts'
+  TwoStepStatus,
+} from '../records/index.ts'
 import { AccountError, refusalOf } from './account-error.ts'
 import { canonicalRecoveryKey } from './canonical-recovery-key.ts'
 import { type CredentialsResult, type CredentialsRetry, sendCredentialsFinish } from './credentials-finish.ts'
@@ -116,7 +118,7 @@ export class AccountClient {
     return this.call('/api/auth/login/two-step', { challengeToken, code })
   }
 
-  twoStepStatus(token: string): Promise<{ enabled: boolean }> {
+  twoStepStatus(token: string): Promise<TwoStepStatus> {
     return this.call('/api/auth/two-step/status', undefined, token)
   }
 
@@ -125,11 +127,11 @@ export class AccountClient {
   }
 
   /** Turns two-step sign-in on. The recovery codes are never shown again. */
-  twoStepConfirm(token: string, code: string): Promise<{ recoveryCodes: string[] }> {
+  twoStepConfirm(token: string, code: string): Promise<TwoStepRecoveryCodes> {
     return this.call('/api/auth/two-step/confirm', { code }, token)
   }
 
-  twoStepDisable(token: string, code: string): Promise<{ enabled: false }> {
+  twoStepDisable(token: string, code: string): Promise<TwoStepStatus> {
     return this.call('/api/auth/two-step/disable', { code }, token)
   }
 

@@ -1,5 +1,5 @@
 import { OrvaneTavraApi } from '../api/index.ts'
-import type { IssuedSession } from './account-answers.ts'
+import type { IssuedSession } from '../records/index.ts'
 
 /** Returns a client for the vault API that is signed in with this session. */
 export function apiForSession({ sessionToken, accountId }: IssuedSession, { baseUrl }: { baseUrl?: string } = {}) {

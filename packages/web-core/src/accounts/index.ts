@@ -1,5 +1,5 @@
 export { OPAQUE_KEY_STRETCHING } from '../opaque-settings.ts'
-export type * from './account-answers.ts'
+export type * from '../records/accounts.ts'
 export { AccountClient } from './account-client.ts'
 export { AccountError } from './account-error.ts'
 export { apiForSession } from './api-for-session.ts'

@@ -1,10 +1,11 @@
 /** The one way in which the clients ask the vault server. */
+import { type AnswerBody, readAnswer } from './read-answer.ts'
 
 /** What the clients need of an HTTP client; the platform's `fetch` is one. */
 export type HttpTransport = (
   url: string,
   init: { method: string; headers: Record<string, string>; body?: string; signal?: AbortSignal; keepalive?: boolean },
-) => Promise<{ ok: boolean; status: number; json(): Promise<unknown> }>
+) => Promise<AnswerBody & { ok: boolean; status: number }>
 
 export interface ServerConnection {
   baseUrl: string
@@ -27,7 +28,10 @@ export interface RequestOptions {
 export interface Reply {
   ok: boolean
   status: number
-  /** Null when the body isn't JSON. Then something in between has answered, such as a proxy with a page of its own. */
+  /**
+   * Null when the body isn't JSON that the server could have sent. Something in between may have answered, such as a
+   * proxy with a page of its own.
+   */
   answer: unknown
 }
 
@@ -48,7 +52,7 @@ export async function sendRequest(
     },
   })
   const { ok, status } = response
-  const answer = await response.json().catch((error) => {
+  const answer = await readAnswer(response).catch((error) => {
     // The status of a refusal is enough. A success that didn't arrive completely is a failure of the transport.
     if (ok && !(error instanceof SyntaxError)) throw error
     return null

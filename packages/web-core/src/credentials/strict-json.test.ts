@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { cpuMsOf } from '../../../local-agents/test/cpu-time.ts'
 import { utf8 } from '../encoding.ts'
 import { CredentialReason, CredentialRequestError } from './reasons.ts'
 import { parseStrictJson } from './strict-json.ts'
@@ -116,12 +117,9 @@ it.each([
   ['nothing but keys', utf8(`{${Array.from({ length: 6000 }, (_, i) => `"${i}":1`).join()}}`)],
   ['escapes up to a broken one', utf8(`"${String.raw`\u0041`.repeat(10_900)}\\"`)],
   ['a number of 64 kB', utf8('9'.repeat(65_536))],
-])('refuses %s at next to no cost', (_what, bytes) => {
-  const times = Array.from({ length: 5 }, () => {
-    const start = performance.now()
-    expect(refusalOfReading(bytes)).not.toBe('')
-    return performance.now() - start
-  })
+])('refuses %s at next to no cost', async (_what, bytes) => {
+  const read = () => expect(refusalOfReading(bytes)).not.toBe('')
+  const times = [await cpuMsOf(read), await cpuMsOf(read), await cpuMsOf(read)]
   expect(Math.min(...times)).toBeLessThan(25)
 })
 

@@ -29,6 +29,8 @@ export interface ItemPayload extends Partial<Record<FieldKey, string>> {
   /** Only in a conflict copy: the id of the item that another device had saved first. */
   conflictOf?: string
   conflictAt?: string
+  /** The fields that the edit in a conflict copy has left as they were. */
+  conflictKept?: string[]
   [key: string]: unknown
 }
 

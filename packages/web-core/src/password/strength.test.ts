@@ -1,6 +1,7 @@
 import { inspect } from 'node:util'
 import { ZxcvbnFactory } from '@zxcvbn-ts/core'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { cpuMsOf } from '../../../local-agents/test/cpu-time.ts'
 
 let strength: typeof import('./strength.ts')
 beforeEach(async () => {
@@ -39,9 +40,8 @@ it('tells every caller that loading failed, and loads again at the next call', a
 
 it('scores a very long password quickly', async () => {
   await strength.loadPasswordStrength()
-  const startedAt = performance.now()
-  expect(strength.passwordStrength('vY7#kq!Rz2pW1984'.repeat(4000))).toBeTruthy()
-  expect(performance.now() - startedAt).toBeLessThan(2000)
+  const check = () => expect(strength.passwordStrength('vY7#kq!Rz2pW1984'.repeat(4000))).toBeTruthy()
+  expect(await cpuMsOf(check)).toBeLessThan(2000)
 })
 
 it('keeps neither the password nor the extra words in memory', async () => {

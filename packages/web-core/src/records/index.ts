@@ -1,4 +1,5 @@
 /** The records that clients and the server both handle. Types only: nothing here runs. */
+export type * from './accounts.ts'
 export type * from './agents.ts'
 export type * from './credential-challenge.ts'
 export type * from './envelope.ts'

@@ -118,7 +118,7 @@ it('works for a vault too large for an ordinary request', async () => {
   expect(counts.at(-1)).toEqual([1_002, 1_002])
   await expect(ben.phone.read(ana.vaultId)).rejects.toThrow(refused)
   expect(await cy.phone.read(ana.vaultId)).toHaveLength(1_002)
-}, 30_000)
+})
 
 it.each<[string, () => RecipientPins | null, () => object]>([
   [

@@ -6,6 +6,7 @@ import {
   detachConflictCopy,
   type MergePicks,
   mergeConflictPayload,
+  startingPicks,
 } from './conflict-copy.ts'
 
 const now = new Date('2026-03-04T05:06:07.890Z')
@@ -125,6 +126,28 @@ it.each<[string, ItemPayload, ItemPayload, MergePicks, object]>([
   const common = { type, title: 'Untitled' }
   expect(mergeConflictPayload(first, later, picks, now)).toEqual({ ...common, ...merged })
 })
+
+it('begins a merge with the changes of both devices, and with the later one where both have changed a field', () => {
+  const began = { type: 'login', title: 'Bank', username: 'maya', totpSecret: 'ABCD', url: 'bank.example', notes: 'a' }
+  const onPhone = { ...began, username: 'maya@work', totpSecret: 'WXYZ', notes: 'from the phone' }
+  const onLaptop = { ...began, url: 'new.example', notes: 'from the laptop' }
+  const copy = conflictCopyPayload(onLaptop, 'bank', now, began)
+  const merged = mergeConflictPayload(onPhone, copy, startingPicks(onPhone, copy))
+  expect(merged).toEqual({ ...onPhone, url: 'new.example', notes: 'from the laptop' })
+})
+
+it.each<MergePicks>([{}, { passkeys: 'current' }, { passkeys: 'copy' }])(
+  'keeps every website passkey of both versions, whatever is picked: %o',
+  (picks) => {
+    const passkey = (credentialId: string) => ({ credentialId, privateKey: `key of ${credentialId}` })
+    const [old, phone, laptop] = ['old', 'phone', 'laptop'].map(passkey)
+    const merge = (first?: unknown[], later?: unknown[]) =>
+      mergeConflictPayload({ type: 'login', passkeys: first }, { type: 'login', passkeys: later }, picks).passkeys
+    expect(merge([old, phone], [laptop, old])).toEqual([old, phone, laptop])
+    expect(merge(undefined, [laptop])).toEqual([laptop])
+    expect(merge([phone], undefined)).toEqual([phone])
+  },
+)
 
 it('turns a conflict copy into an ordinary item', () => {
   const { title, type, password } = detachConflictCopy(copy, 'other device')

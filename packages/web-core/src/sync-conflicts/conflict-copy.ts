@@ -14,7 +14,7 @@ import {
 export const CONFLICT_SUFFIX = 'conflict copy'
 
 /** What makes an item a conflict copy. */
-const CONFLICT_MARKS = ['conflictOf', 'conflictAt']
+const CONFLICT_MARKS = ['conflictOf', 'conflictAt', 'conflictKept']
 
 /** Fields that are never compared or merged. Every save writes the times anew. */
 export const CONFLICT_MARKERS: readonly string[] = [...CONFLICT_MARKS, ...TIMESTAMP_KEYS]
@@ -33,10 +33,22 @@ export interface ConflictField {
 /** Which side the person wants for each field. */
 export type MergePicks = Readonly<Record<string, 'current' | 'copy'>>
 
-export function conflictCopyPayload(payload: ItemPayload, conflictOf: string, now: Date = new Date()): ItemPayload {
+/** `previous` is what the person began with. Then the copy also says which fields the edit has left as they were. */
+export function conflictCopyPayload(
+  payload: ItemPayload,
+  conflictOf: string,
+  now: Date = new Date(),
+  previous: ItemPayload | null = null,
+): ItemPayload {
   const conflictAt = now.toISOString()
   const minute = conflictAt.slice(0, 16).replace('T', ' ')
-  return { ...payload, title: `${baseTitle(payload)} (${CONFLICT_SUFFIX} ${minute} UTC)`, conflictOf, conflictAt }
+  const title = `${baseTitle(payload)} (${CONFLICT_SUFFIX} ${minute} UTC)`
+  const conflictKept = previous && keptFields(previous, payload)
+  return { ...payload, title, conflictOf, conflictAt, ...(conflictKept && { conflictKept }) }
+}
+
+function keptFields(previous: ItemPayload, edited: ItemPayload): string[] {
+  return conflictFields(previous, edited).flatMap(({ key, same }) => (same ? [key] : []))
 }
 
 /** Returns a row for each field that either item has, first those of the current item. */
@@ -51,24 +63,31 @@ export function conflictFields(current: ItemPayload, copy: ItemPayload): Conflic
 }
 
 /**
- * Returns the picks that a merge starts with. The copy also holds what its device left as it was. So where only the
- * current item has a new secret, the copy would bring the replaced one back, or drop a way to sign in for good: a website
- * shows the secret of its one-time codes only once, and a passkey can't be made again.
+ * Returns the picks that a merge starts with. The copy also holds what its device left as it was, and there the other
+ * device's change counts. So does a value that only the current item has, and a secret that is newer there: a copy that
+ * another client has made doesn't say what it has left.
  */
 export function startingPicks(current: ItemPayload, copy: ItemPayload): MergePicks {
   const isSecretNewer = textOf(current.secretChangedAt) > textOf(copy.secretChangedAt)
-  const isChanged = (field: string) => textOf(current[field]) !== textOf(copy[field])
-  const picked: string[] = isSecretNewer ? fieldsOf(ROTATABLE_FIELDS, current).filter(isChanged) : []
-  if (current.totpSecret && !copy.totpSecret) picked.push('totpSecret')
-  if (hasMorePasskeys(current, copy)) picked.push('passkeys')
-  return Object.fromEntries(picked.map((field) => [field, 'current']))
+  const newerSecrets: readonly string[] = isSecretNewer ? fieldsOf(ROTATABLE_FIELDS, current) : []
+  const leftByCopy = [...newerSecrets, ...listOf(copy.conflictKept)]
+  const picked = conflictFields(current, copy).filter((field) => {
+    const isOnlyInCurrent = textOf(field.copy) === ''
+    return !field.same && textOf(field.current) !== '' && (isOnlyInCurrent || leftByCopy.includes(field.key))
+  })
+  return Object.fromEntries(picked.map(({ key }) => [key, 'current']))
 }
 
-/** Whether the current item has every passkey of the copy, and others. */
-function hasMorePasskeys(current: ItemPayload, copy: ItemPayload): boolean {
-  const idsOf = ({ passkeys }: ItemPayload) => new Set(listOf(passkeys).map((passkey) => Object(passkey).credentialId))
-  const [ids, idsOfCopy] = [idsOf(current), idsOf(copy)]
-  return ids.size > idsOfCopy.size && [...idsOfCopy].every((id) => ids.has(id))
+/**
+ * Returns every website passkey of both versions, or null if another client has written something else there. A merge
+ * keeps them all whatever was picked, since a passkey can't be made again.
+ */
+export function passkeysOfBoth(current: ItemPayload, copy: ItemPayload): unknown[] | null {
+  const [first, later] = [current.passkeys ?? [], copy.passkeys ?? []]
+  if (!Array.isArray(first) || !Array.isArray(later)) return null
+  const idOf = (passkey: unknown) => textOf(Object(passkey).credentialId) || textOf(passkey)
+  const firstIds = new Set(first.map(idOf))
+  return [...first, ...later.filter((passkey) => !firstIds.has(idOf(passkey)))]
 }
 
 /**
@@ -83,7 +102,9 @@ export function mergeConflictPayload(
 ): ItemPayload {
   if (current.type !== copy.type) throw new Error('cannot merge items of different types')
   const picked = new Map(Object.entries(picks))
+  const passkeys = passkeysOfBoth(current, copy)
   const fields = conflictFields(current, copy).map((field) => {
+    if (field.key === 'passkeys' && passkeys) return [field.key, passkeys]
     const takesCopy = !field.same && (picked.get(field.key) ?? 'copy') === 'copy'
     return [field.key, takesCopy ? field.copy : field.current]
   })

@@ -35,7 +35,7 @@ it('loses no text that was reported as saved, unless somebody who saw it replace
   expect((await Promise.all(runs)).filter(({ lost }) => lost.length > 0)).toEqual([])
   // Everything that may go wrong did, and often.
   for (const times of Object.values(happened)) expect(times).toBeGreaterThan(30)
-}, 60_000)
+})
 
 /** Lets the devices of one person write for a while, and returns the texts that were lost. */
 async function playRun(run: number, happened: Record<string, number>): Promise<string[]> {

@@ -23,6 +23,8 @@ export interface ItemSave {
   /** The record that the person edited; null for a new item. */
   existing: LiveItemRecord | null
   payload: ItemPayload
+  /** What the person began with, so that a merge of a conflict copy knows what they have changed. */
+  previous?: ItemPayload | null
   newId?: () => string
   now?: () => Date
 }
@@ -47,6 +49,7 @@ export async function saveItemKeepingBoth({
   vaultId,
   existing,
   payload,
+  previous,
   newId = () => crypto.randomUUID(),
   now = () => new Date(),
 }: ItemSave): Promise<SaveResult> {
@@ -60,7 +63,7 @@ export async function saveItemKeepingBoth({
 
   const record = await session.updateItem(existing, payload)
   if (await isOvertaken(api.putItem(record, existing.revision))) {
-    const copy = await saveAsNew(existing.vaultId, conflictCopyPayload(payload, existing.id, now()))
+    const copy = await saveAsNew(existing.vaultId, conflictCopyPayload(payload, existing.id, now(), previous))
     return { record: copy, conflict: true, originalId: existing.id }
   }
   return { record, conflict: false }

@@ -9,29 +9,31 @@ import type { ActionClass } from '@orvane-tavra/desktop-bridge'
 import { urlRisk } from '../risk/risky-address.ts'
 import type { JudgedClass } from '../rules/action-rules.ts'
 import {
+  BASKET_WORDS,
   CARD_FIELD_NAMES,
+  DAILY_PLACES,
   DELETE_PATH,
   DELETE_WORDS,
   FILL_SUBMIT_WORDS,
-  folded,
-  hasWord,
+  isSensitivePath,
   LOGIN_WORDS,
   LOGOUT_WORDS,
   PAY_WORDS,
   PAYMENT_PATH,
+  PLAIN_WORDS,
   READ_WORDS,
   RISKY_LABEL,
   SECURITY_PATH,
   SECURITY_WORDS,
   SEND_WORDS,
-  SENSITIVE_PATH,
 } from './action-words.ts'
+import { folded, isOnly } from './word-list.ts'
 
 // biome-ignore format: a list of words
 const PLAIN_INPUTS = [
   'checkbox', 'radio', 'range', 'color', 'date', 'time', 'number', 'text', 'search', 'email', 'tel', 'url',
 ]
-const PLAIN_CONTROLS = ['select', 'option', 'textarea', 'label']
+const PLAIN_CONTROLS = ['select', 'option', 'textarea']
 const MENU_ROLES = ['tab', 'menuitem', 'link']
 const RANK: Partial<Record<JudgedClass, number>> = { delete: 3, account_security: 2, pay_buy: 1 }
 
@@ -47,19 +49,29 @@ export function classifyAction(descriptor: unknown): JudgedClass {
 
   const actionClass = classOfClick(action)
   if (actionClass !== 'read' && actionClass !== 'form_fill') return actionClass
-  // "Next" can send a whole form.
-  if (actionClass === 'read' && action.sendsChange) return 'unknown'
-  const isRisky = hasWord(action.label, RISKY_LABEL) || (action.hrefFull && urlRisk(action.hrefFull).risky)
+  if (action.sendsChange && !isHarmlessForm(action, actionClass)) return 'unknown'
+  const isRisky = (!action.isContent && RISKY_LABEL.test(action.label)) || isRiskyAddress(action)
   return isRisky ? 'unknown' : actionClass
 }
 
+/** "Next" can send a whole form, and "Continue" money. */
+function isHarmlessForm({ label, about, hasMoney }: Judged, actionClass: JudgedClass): boolean {
+  if (actionClass === 'read') return false
+  if (BASKET_WORDS.test(label)) return true
+  return !hasMoney && ![DELETE_WORDS, SECURITY_WORDS, PAY_WORDS].some((words) => words.test(about))
+}
+
+function isRiskyAddress({ hrefFull }: Judged): boolean {
+  return hrefFull !== '' && urlRisk(hrefFull).risky
+}
+
 function classOfTyping({ label, field, form, pagePath, addressClass }: Judged): JudgedClass {
-  const says = (words: readonly string[]) => hasWord(label, words) || hasWord(field.name, words)
+  const says = (words: RegExp) => words.test(label) || words.test(field.name)
   if (field.type === 'password' || /new-password|current-password|one-time-code/.test(field.autocomplete)) {
     return 'account_security'
   }
   if (field.isProtected) return 'account_security'
-  if (/(?:^|\s)cc-/.test(field.autocomplete) || hasWord(field.name, CARD_FIELD_NAMES)) return 'pay_buy'
+  if (/(?:^|\s)cc-/.test(field.autocomplete) || CARD_FIELD_NAMES.test(field.name)) return 'pay_buy'
   if (field.type === 'file' || field.type === 'hidden') return 'unknown'
   if (addressClass) return addressClass
   if (says(DELETE_WORDS)) return 'delete'
@@ -67,14 +79,13 @@ function classOfTyping({ label, field, form, pagePath, addressClass }: Judged): 
   if (says(PAY_WORDS)) return 'pay_buy'
   if (form.hasPayment) return 'pay_buy'
   if (form.setsPassword) return 'account_security'
-  if (SENSITIVE_PATH.test(pagePath) && !hasWord(label, READ_WORDS)) return 'unknown'
+  if (isSensitivePath(pagePath) && !READ_WORDS.test(label)) return 'unknown'
   return 'form_fill'
 }
 
 function classOfClick(action: Judged): JudgedClass {
-  const { label, hasLabel, tag, type, role, href, hrefFull, form, pagePath, addressClass } = action
-  const says = (words: readonly string[]) => hasWord(label, words)
-  const isLink = tag === 'a'
+  const { label, hasLabel, tag, type, role, isLink, href, hrefFull, form, pagePath, addressClass, isContent } = action
+  const says = (words: RegExp) => !isContent && words.test(label)
   if (addressClass) {
     const labelClass = says(DELETE_WORDS) ? 'delete' : says(SECURITY_WORDS) ? 'account_security' : 'unknown'
     return (RANK[labelClass] ?? 0) > (RANK[addressClass] ?? 0) ? labelClass : addressClass
@@ -82,17 +93,25 @@ function classOfClick(action: Judged): JudgedClass {
   if (says(DELETE_WORDS)) return 'delete'
   if (says(SECURITY_WORDS) || form.setsPassword) return 'account_security'
   if (form.hasOneTimeCode && !says(LOGIN_WORDS)) return 'account_security'
-  if (isLink && SENSITIVE_PATH.test(href)) return 'unknown'
-  if (form.hasPayment || says(PAY_WORDS)) return 'pay_buy'
+  if (isLink && isSensitivePath(href)) return 'unknown'
+  if (form.hasPayment || (says(PAY_WORDS) && !(isLink && says(DAILY_PLACES)))) return 'pay_buy'
   if ((tag === 'input' && PLAIN_INPUTS.includes(type)) || PLAIN_CONTROLS.includes(tag)) return 'form_fill'
   if (says(LOGOUT_WORDS)) return 'unknown'
   if (says(SEND_WORDS)) return 'send_post'
-  if (says(LOGIN_WORDS)) return form.isSmallLogin ? 'form_fill' : 'unknown'
   if (isLink) return href && hasLabel && !/^\s*javascript:/i.test(hrefFull) ? 'read' : 'unknown'
-  if (says(READ_WORDS)) return 'read'
+  if (says(LOGIN_WORDS)) return form.isSmallLogin ? 'form_fill' : 'unknown'
+  if (BASKET_WORDS.test(label)) return 'form_fill'
+  // It only opens an address, which the agent could do as well.
+  if (form.method === 'get' && form.fieldCount <= 1 && hrefFull && !action.leadsHere) return 'read'
+  if (action.opens || isHarmless(label, READ_WORDS)) return 'read'
   if (MENU_ROLES.includes(role)) return 'unknown'
-  const isSensitive = SENSITIVE_PATH.test(pagePath) || SENSITIVE_PATH.test(form.action)
-  return says(FILL_SUBMIT_WORDS) && !isSensitive ? 'form_fill' : 'unknown'
+  const isSensitive = isSensitivePath(pagePath) || isSensitivePath(form.action)
+  return isHarmless(label, FILL_SUBMIT_WORDS) && !isSensitive ? 'form_fill' : 'unknown'
+}
+
+/** "Close" is, and "Close the deal" isn't: no other word may stand beside those that are known. */
+function isHarmless(label: string, words: RegExp): boolean {
+  return words.test(label) && isOnly(label, words, READ_WORDS, FILL_SUBMIT_WORDS, DAILY_PLACES, PLAIN_WORDS, /\d+/)
 }
 
 /** Returns the class that the addresses speak for: those of the page, the link and the form. */
@@ -103,21 +122,36 @@ function classOfAddresses(addresses: string[]): ActionClass | null {
   return isOn(PAYMENT_PATH) ? 'pay_buy' : null
 }
 
+/** A message or an order has its own words for a name, such as "Please remove the old sofa". They tell nothing of the link. */
+const ONE_OF_MANY = /\/[\w.-]*\d[\w.-]*\/?$/
+const isTitle = (label: string) => label.split(' ').length > 3
+
 function readDescriptor(descriptor: unknown) {
   const element = record(descriptor)
   const form = record(element.form)
   const field = record(element.field)
+  const money = record(element.money)
   const pagePath = lower(record(element.page).path)
   const href = lower(element.href)
   const action = lower(form.action)
   const passwordCount = Number(form.passwordCount ?? 0)
+  const label = folded(text(element.label))
+  /** A link that stays on its page does what a script makes of it. */
+  const leadsHere = element.leadsHere === true
+  const isLink = lower(element.tag) === 'a' && !leadsHere
   return {
     tag: lower(element.tag),
     type: lower(element.type),
     role: lower(element.role),
-    label: folded(text(element.label)),
-    /** Folded, a label in Greek or Japanese is empty. */
+    label,
+    /** Folded, a label of signs alone is empty. */
     hasLabel: text(element.label) !== '',
+    about: folded(text(element.about)),
+    hasMoney: text(money.amount) !== '' || money.ambiguous === true,
+    isLink,
+    isContent: isLink && isTitle(label) && ONE_OF_MANY.test(href) && DAILY_PLACES.test(folded(href)),
+    leadsHere,
+    opens: element.opens === true,
     href,
     hrefFull: text(element.hrefFull),
     sendsChange: Boolean(element.submit),
@@ -131,6 +165,8 @@ function readDescriptor(descriptor: unknown) {
     },
     form: {
       action,
+      method: lower(form.method),
+      fieldCount: Number(form.fieldCount ?? 0),
       hasPayment: form.hasPayment === true,
       hasOneTimeCode: form.hasOneTimeCode === true,
       setsPassword: form.hasNewPassword === true || passwordCount >= 2,

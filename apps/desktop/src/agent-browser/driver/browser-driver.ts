@@ -32,6 +32,8 @@ export interface PageRequest {
    * of a `SubmitRequest`. Null where there can be no body, or where it can't be read: a file, for example.
    */
   bodyDigest: string | null
+  /** The names of the fields in a form that a page sends as it goes on. */
+  bodyFields?: readonly string[]
   /** The site has answered the page's last request with this address. */
   isRedirect?: true
 }

@@ -67,6 +67,7 @@ beforeAll(async () => {
   new shell.runtime.BrowserWindow({ title: 'Vault' })
   createDriver = createEngineDriverFactory({
     engine: shell.runtime,
+    loadTimeoutMs: 120_000,
     setTimeoutFn(run, afterMs) {
       const timer = setTimeout(run, afterMs)
       if (afterMs > 1000) patience.set(timer, run)

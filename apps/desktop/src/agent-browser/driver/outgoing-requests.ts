@@ -26,12 +26,19 @@ export function pageRequestOf(request: OutgoingRequest, way: PageWay): PageReque
     resourceType,
     navigation: resourceType === 'mainFrame' || resourceType === 'subFrame',
     bodyDigest: bodyDigestOf(method, uploadData),
+    ...(resourceType === 'mainFrame' && uploadData.length > 0 && { bodyFields: fieldsIn(uploadData) }),
     ...(resourceType === 'mainFrame' && way.isRedirect && { isRedirect: true }),
   }
 }
 
 /** No form that the agent may send is as long, and a page can send so much that its digest would hold up the whole app. */
 const MAX_BODY = 2 ** 22
+
+function fieldsIn(parts: NonNullable<OutgoingRequest['uploadData']>): string[] {
+  if (parts.reduce((size, { bytes }) => size + (bytes?.length ?? 0), 0) > MAX_BODY) return []
+  const body = Buffer.concat(parts.map(({ bytes }) => bytes ?? Buffer.alloc(0))).toString('latin1')
+  return [...new URLSearchParams(body).keys()]
+}
 
 function bodyDigestOf(method: string, parts: NonNullable<OutgoingRequest['uploadData']>): string | null {
   if (parts.length === 0 && ['GET', 'HEAD'].includes(method.toUpperCase())) return null

@@ -18,7 +18,9 @@ async function onPage(
 }
 
 const asked = { ok: false, code: 'NEEDS_OWNER', reason: 'approval' }
-const sentNothing = { code: 'PAGE_UNAVAILABLE', message: 'Nothing was sent. Read the page again.' }
+const failure = (words: string) => ({ ok: false, code: 'PAGE_UNAVAILABLE', message: expect.stringContaining(words) })
+const unseen = failure('Tavra has seen nothing go out for this.')
+const refused = failure('Tavra has refused something that the page wanted to send for this')
 const denied = (reason: string) => ({ ok: false, code: 'ACTION_DENIED', reason })
 
 it.each([
@@ -90,7 +92,7 @@ it('says that a payment was sent when only its answer is missing', async () => {
   const { click, ownerSays } = await onPage({ e1: pay })
   await click('e1')
   await ownerSays('approved')
-  const message = 'The site has received this. Only its answer is missing.'
+  const message = 'This was sent. Only the answer of the site is missing.'
   expect(await click('e1')).toEqual({ ok: false, code: 'PAGE_UNAVAILABLE', message })
 })
 
@@ -99,12 +101,13 @@ it.each([
   ['Continue', 'the form goes on to its next part', true],
 ])('says truly what a click on "%s" has done when the page sends no form: %s', async (label, _what, isDone) => {
   const { submit } = posting('/basket', 'sum=12', '/next')
-  const { click, ownerSays } = await onPage({ e1: { label, form: NO_FORM, money: money('12.00'), submit } })
+  const price = isDone ? {} : { money: money('12.00') }
+  const { click, ownerSays } = await onPage({ e1: { label, form: NO_FORM, submit, ...price } })
   if (!isDone) {
     await click('e1')
     await ownerSays('approved')
   }
-  expect(await click('e1')).toMatchObject(isDone ? { ok: true } : { ok: false, ...sentNothing })
+  expect(await click('e1')).toMatchObject(isDone ? { ok: true } : unseen)
 })
 
 it('keeps a form from going after all once the agent has heard that nothing was sent', async () => {
@@ -113,7 +116,7 @@ it('keeps a form from going after all once the agent has heard that nothing was 
   const { click, ownerSays, window } = await onPage({ e1: pay })
   await click('e1')
   await ownerSays('approved')
-  expect(await click('e1')).toMatchObject(sentNothing)
+  expect(await click('e1')).toMatchObject(unseen)
   expect(window.send(request)).toBe(false)
 })
 
@@ -189,7 +192,7 @@ it('says that a click has come to nothing when the page sends its change by scri
     e3: { label: 'More', press: ({ send }) => send({ ...script, resourceType: 'ping' }) },
     e4: { label: 'Hide', press: ({ send }) => send({ url: 'https://ads.example/', resourceType: 'subFrame' }) },
   })
-  expect(await click('e1')).toEqual({ ok: false, ...sentNothing })
+  expect(await click('e1')).toEqual(refused)
   expect([await click('e3'), await click('e4')]).toMatchObject([{ ok: true }, { ok: true }])
   expect(await click('e2')).toMatchObject({ ok: true, url: `${SHOP}/next` })
   expect(window.sent).toEqual([`GET ${SHOP}/`, `GET ${SHOP}/next`])
@@ -197,6 +200,46 @@ it('says that a click has come to nothing when the page sends its change by scri
     'shop.example unknown blocked',
     'ads.example read blocked',
   ])
+})
+
+it.each([
+  ['at once', 0],
+  ['once it has a token', 700],
+])('never says that an order was sent whose POST the gate refuses %s', async (_when, afterMs) => {
+  const script = { url: `${SHOP}/api/order`, method: 'POST', bodyDigest: 'x' }
+  const press = ({ send, go }: PlayedWindow) => {
+    setTimeout(() => send(script), afterMs)
+    go(`${SHOP}/thanks`)
+  }
+  const order = { label: 'Jetzt kaufen', money: money('12.00'), press }
+  const { click, ownerSays } = await onPage({ e1: order }, { '/thanks': { text: 'Thank you!' } })
+  await click('e1')
+  await ownerSays('approved')
+  expect(await click('e1')).toEqual(refused)
+})
+
+it('tells with the next answer what the gate has refused after a click, once', async () => {
+  const script = { url: `${SHOP}/api/like`, method: 'POST', bodyDigest: 'x' }
+  const { click, read, window } = await onPage({ e1: { label: 'Show more' } })
+  expect(await click('e1')).toEqual({ ok: true, class: 'read', url: `${SHOP}/` })
+  window.send(script)
+  const notice = expect.stringContaining('After your last click or text, Tavra has refused something')
+  expect([await read(), await read()]).toEqual([
+    expect.objectContaining({ notice }),
+    expect.not.objectContaining({ notice }),
+  ])
+})
+
+it('takes "Reply" for done when the page then has a field for it', async () => {
+  const page: PlayedPage = { elements: {} }
+  const reply = { label: 'Reply', press: () => Object.assign(page.elements!, { e2: { tag: 'textarea', value: '' } }) }
+  page.elements!.e1 = reply
+  const { click, open, read, ownerSays } = await onPage({}, { '/messages/1': page })
+  await open('/messages/1')
+  await read()
+  await click('e1')
+  await ownerSays('approved')
+  expect(await click('e1')).toMatchObject({ ok: true, class: 'send_post' })
 })
 
 const opening = (url: string) => ({ press: ({ options }: PlayedWindow) => options.onWindowRefused?.(url) })
@@ -208,7 +251,7 @@ it.each([
   ['where its link leads', { ...opening(elsewhere), tag: 'a', hrefFull: `${elsewhere}#top` }],
 ])('says that nothing was opened when a click was for a new window with %s', async (_what, element) => {
   const { click } = await onPage({ e1: { label: 'View', ...element } })
-  const message = 'Nothing was opened or sent, since new windows are refused. If the element has an href, open that.'
+  const message = 'No window was opened, since new windows are refused. If the element has an href, open that.'
   expect(await click('e1')).toEqual({ ok: false, code: 'PAGE_UNAVAILABLE', message })
 })
 

@@ -1,20 +1,21 @@
 /** The agent clicks an element or types into it. */
 import { createHash } from 'node:crypto'
 import { classifyAction } from '../classifier/classify-action.ts'
-import { type ChangeWindow, openChangeWindow } from '../network/change-window.ts'
+import { openChangeWindow } from '../network/change-window.ts'
 import type { ActionKind, ElementDescriptor, ExpectedView, PageError } from '../page/page-answers.ts'
 import { redactAnswer } from '../redaction/digest-redactor.ts'
 import { decideAction, type JudgedClass } from '../rules/action-rules.ts'
 import { isAllowedUrl, siteOf } from '../rules/allowed-sites.ts'
-import type { BrowserSession } from '../sessions/browser-session.ts'
+import type { BrowserSession, ChangeWindow } from '../sessions/browser-session.ts'
 import { checkForOwner } from '../sign-in/check-for-owner.ts'
-import { closeOwnersPage } from '../sign-in/hand-over.ts'
+import { closeOwnersPage, handOver } from '../sign-in/hand-over.ts'
 import { signInIfAsked } from '../sign-in/sign-in.ts'
-import { askPage, readFromPage, waitForPage } from './ask-page.ts'
+import { askPage, lookAtPage, readFromPage, waitForPage } from './ask-page.ts'
 import { BrowserRefusal, RETRY_MS } from './browser-refusal.ts'
 import { assertApproved, type Question } from './owner-approval.ts'
 import { originAndPath, placeOf } from './place-of.ts'
 import { record, recordOrRefuse } from './record-decision.ts'
+import { waitForSending, waitForWayOn } from './wait-for-way-on.ts'
 
 const MAX_TEXT = 2000
 const READ_AGAIN = { message: 'read() again to get current element ids' }
@@ -45,6 +46,8 @@ export async function clickElement(session: BrowserSession, args: { id?: unknown
   recordOrRefuse(session, actionClass, 'allowed', site)
 
   session.driver.takeBlocked()
+  session.lateRefusal = 'none'
+  session.ledByForm = formBehind(session, element, actionClass)
   const { hrefFull: linkTarget, submit } = element
   const changeWindow = openChangeWindow(session, { actionClass, site, linkTarget, submit })
   try {
@@ -57,22 +60,45 @@ export async function clickElement(session: BrowserSession, args: { id?: unknown
   }
 }
 
+/** Sites ask for the password again behind a form, often with a page in between on which one only goes on. */
+function formBehind(
+  { ledByForm }: BrowserSession,
+  { form, leadsHere, hrefFull }: ElementDescriptor,
+  actionClass: JudgedClass,
+) {
+  if (form) return ['read', 'form_fill'].includes(actionClass) && ledByForm !== 'serious' ? 'harmless' : 'serious'
+  return hrefFull && !leadsHere && ledByForm === 'harmless' ? 'no' : ledByForm
+}
+
 async function click(session: BrowserSession, action: Action, changeWindow: ChangeWindow): Promise<ActionView> {
   const { id, element, document, actionClass } = action
+  const mayOpenForm = ['send_post', 'unknown'].includes(actionClass)
+  const fieldsBefore = mayOpenForm ? await countFields(session) : 0
   const { error } = await askPage(session, 'click', [id, judgedView(element)], document)
   assertDone(session, action, error)
   await waitForPage(session)
-  // The answer has come, and nothing that the page asks for by itself goes with it.
-  if (changeWindow.isSent) session.changeWindow = null
+  if (isForSending(action)) {
+    await waitForSending(session, changeWindow)
+    const hasCome = await (changeWindow.isSent ? waitForWayOn(session, changeWindow) : session.driver.settle())
+    await waitForPage(session, Promise.resolve(hasCome))
+  }
+  if (changeWindow.isSent && changeWindow.hasRefusedWay) handOver(session, 'way_stopped')
 
-  const { document: nextDocument } = await readFromPage(session, 'probe', [])
-  const failure = nextDocument === document ? failureOf(action, changeWindow) : null
-  if (failure) throw new BrowserRefusal('PAGE_UNAVAILABLE', { message: failure })
-  const hasSignedIn = await signInIfAsked(session)
-  const isPlainRead = actionClass === 'read' && element.href !== '' && !hasSignedIn
-  const page = await checkForOwner(session, isPlainRead ? element.hrefFull : null)
-  if (actionClass === 'read') session.readableDocument = page.document
-  return redactAnswer(session.redactor, { ok: true, class: actionClass, url: page.url })
+  return lookAtPage(session, async () => {
+    const { document: nextDocument } = await readFromPage(session, 'probe', [])
+    const isSamePage = nextDocument === document
+    const hasMoreFields = mayOpenForm && isSamePage && (await countFields(session)) > fieldsBefore
+    const failure = failureOf(action, changeWindow, isSamePage, hasMoreFields)
+    if (failure) {
+      session.lateRefusal = 'none'
+      throw new BrowserRefusal('PAGE_UNAVAILABLE', { message: failure })
+    }
+    const hasSignedIn = await signInIfAsked(session)
+    const isPlainRead = actionClass === 'read' && element.href !== '' && !hasSignedIn
+    const page = await checkForOwner(session, isPlainRead ? element.hrefFull : null)
+    if (actionClass === 'read') session.readableDocument = page.document
+    return redactAnswer<ActionView>(session.redactor, { ok: true, class: actionClass, url: page.url })
+  })
 }
 
 export async function typeText(session: BrowserSession, args: { id?: unknown; text?: unknown }): Promise<ActionView> {
@@ -86,6 +112,9 @@ export async function typeText(session: BrowserSession, args: { id?: unknown; te
   recordOrRefuse(session, actionClass, 'allowed', site)
 
   session.driver.takeBlocked()
+  session.lateRefusal = 'none'
+  // What is typed now mustn't go with an earlier change.
+  session.changeWindow = null
   const { error } = await askPage(session, 'type', [id, text, judgedView(element)], document)
   assertDone(session, action, error)
   await waitForPage(session)
@@ -187,24 +216,53 @@ function assertDone(session: BrowserSession, { actionClass, site }: Action, erro
   throw new BrowserRefusal('ACTION_DENIED', { class: actionClass, reason: 'page_changed' })
 }
 
-/**
- * Returns what the agent has to know of a click that came to nothing. The page may have wanted a new window, or to send its
- * change by script. And a form that lacks an answer isn't sent by the browser.
- */
-function failureOf({ element, actionClass }: Action, changeWindow: ChangeWindow): string | null {
-  if (changeWindow.isSent) return null
-  if (changeWindow.hasRefusedWindow) {
-    return 'Nothing was opened or sent, since new windows are refused. If the element has an href, open that.'
-  }
-  const isForSending = element.submit !== null && actionClass !== 'form_fill'
-  return changeWindow.hasRefusedChange || isForSending ? 'Nothing was sent. Read the page again.' : null
+/** Whether something may go out because of a click, maybe later and by a script. */
+function isForSending({ element, actionClass }: Action): boolean {
+  const { tag, type, role, submit } = element
+  if (actionClass === 'read') return false
+  const isField =
+    (tag === 'input' && !['submit', 'image', 'button'].includes(type)) || ['select', 'textarea'].includes(tag)
+  return actionClass !== 'form_fill' || submit !== null || !(isField || role === 'checkbox')
 }
+
+async function countFields(session: BrowserSession): Promise<number> {
+  const { elements } = await readFromPage(session, 'snapshotInternal', [])
+  return elements.filter(({ tag, value }) => tag !== 'select' && value !== undefined).length
+}
+
+/**
+ * Returns what the agent has to know of a click whose change wasn't let through. The page may have wanted a new window, or to
+ * send it by script. It can also have sent it another way that the gate doesn't see into: over a socket, for example.
+ */
+function failureOf(
+  { actionClass }: Action,
+  { isSent, hasRefusedWindow, hasRefusedChange }: ChangeWindow,
+  isSamePage: boolean,
+  hasMoreFields: boolean,
+): string | null {
+  if (isSent) return null
+  if (hasRefusedWindow && isSamePage) {
+    return 'No window was opened, since new windows are refused. If the element has an href, open that.'
+  }
+  const isReading = actionClass === 'read'
+  if (hasRefusedChange && (isSamePage || !isReading)) return REFUSED
+  if (isReading || actionClass === 'form_fill') return null
+  // "Reply" often opens the field for it, and "Continue" the next page.
+  const hasNextStep =
+    actionClass === 'pay_buy' ? false : actionClass === 'send_post' ? hasMoreFields : hasMoreFields || !isSamePage
+  return hasNextStep ? null : UNSEEN
+}
+
+const REFUSED =
+  'Tavra has refused something that the page wanted to send for this, whatever the page says. Look there before you try again: a part may have gone another way.'
+const UNSEEN =
+  'Tavra has seen nothing go out for this. Read the page: it may want more first, or have sent it another way.'
 
 /** Told only that there is no page, an agent would pay again. */
 function sentWithoutAnswer(error: unknown): unknown {
   if (!(error instanceof BrowserRefusal) || error.answer.message) return error
   const { ok, code, ...fields } = error.answer
-  return new BrowserRefusal(code, { ...fields, message: 'The site has received this. Only its answer is missing.' })
+  return new BrowserRefusal(code, { ...fields, message: 'This was sent. Only the answer of the site is missing.' })
 }
 
 function refusalFor(error: PageError, fields = {}): BrowserRefusal {

@@ -6,6 +6,29 @@ import type { BrowserSession } from '../sessions/browser-session.ts'
 import { BrowserRefusal } from './browser-refusal.ts'
 import { record } from './record-decision.ts'
 
+/** The page has gone on to another one meanwhile, or doesn't answer. */
+class PageHasLeft extends BrowserRefusal {
+  constructor() {
+    super('PAGE_UNAVAILABLE')
+  }
+}
+
+const MOST_TRIES = 4
+const TRIES_MS = 5000
+
+/** Looks at a page that may just be on its way, and looks again where it has gone on meanwhile. */
+export async function lookAtPage<View>(session: BrowserSession, look: () => Promise<View>): Promise<View> {
+  const untilMs = performance.now() + TRIES_MS
+  for (let tries = 1; ; tries++) {
+    try {
+      return await look()
+    } catch (error) {
+      if (!(error instanceof PageHasLeft) || tries === MOST_TRIES || performance.now() > untilMs) throw error
+      await waitForPage(session)
+    }
+  }
+}
+
 /** Returns the page's answer, which may be an error of its own. Where `document` is given, no other page is touched. */
 export async function askPage<Method extends PageMethod>(
   { driver }: BrowserSession,
@@ -16,7 +39,7 @@ export async function askPage<Method extends PageMethod>(
   try {
     return await callPage(driver, method, args, document)
   } catch {
-    throw new BrowserRefusal('PAGE_UNAVAILABLE')
+    throw new PageHasLeft()
   }
 }
 
@@ -28,7 +51,7 @@ export async function readFromPage<Method extends PageMethod>(
   document?: string,
 ): Promise<Exclude<PageAnswer<Method>, PageRefusal>> {
   const answer = await askPage(session, method, args, document)
-  if (answer.error) throw new BrowserRefusal('PAGE_UNAVAILABLE')
+  if (answer.error) throw new PageHasLeft()
   return answer as Exclude<PageAnswer<Method>, PageRefusal>
 }
 

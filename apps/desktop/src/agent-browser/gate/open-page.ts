@@ -7,7 +7,7 @@ import { isAllowedUrl, parseNavigable, siteOf } from '../rules/allowed-sites.ts'
 import type { BrowserSession } from '../sessions/browser-session.ts'
 import { checkForOwner } from '../sign-in/check-for-owner.ts'
 import { signInIfAsked } from '../sign-in/sign-in.ts'
-import { waitForPage } from './ask-page.ts'
+import { lookAtPage, waitForPage } from './ask-page.ts'
 import { BrowserRefusal } from './browser-refusal.ts'
 import { assertApproved } from './owner-approval.ts'
 import { type OpenView, viewOpened } from './page-views.ts'
@@ -51,15 +51,21 @@ export async function openPage(session: BrowserSession, args: { url?: unknown })
   const page = withoutFragment(url.href)
   const isPageFirst = page !== url.href && (await isClosedToAgent(session))
   driver.takeBlocked()
+  session.lateRefusal = 'unwatched'
+  session.wantedUrl = url.href
+  session.ledByForm = 'no'
   openChangeWindow(session, { actionClass: 'read', site, linkTarget: url.href })
   if (isPageFirst) await waitForPage(session, driver.navigate(page))
   // Unless the site has led elsewhere.
   if (!isPageFirst || driver.url() === page) await waitForPage(session, driver.navigate(url.href))
   session.isBarrierDue = false
-  const hasSignedIn = await signInIfAsked(session)
-  const { document } = await checkForOwner(session, isRisky || hasSignedIn ? null : url.href)
-  if (rule === 'ask') session.readableDocument = document
-  return viewOpened(session, document)
+  let hasSignedIn = false
+  return lookAtPage(session, async () => {
+    hasSignedIn = (await signInIfAsked(session)) || hasSignedIn
+    const { document } = await checkForOwner(session, isRisky || hasSignedIn ? null : url.href)
+    if (rule === 'ask') session.readableDocument = document
+    return viewOpened(session, document)
+  })
 }
 
 /** Whether the agent gets nothing of the page that stands in the window. */

@@ -5,20 +5,13 @@
  * if anything has changed by then, the call is another question.
  */
 import { createHash } from 'node:crypto'
-import type { ActionDetail, AskedOwner } from '../owner/owner-queue.ts'
+import type { ActionDetail } from '../owner/owner-queue.ts'
 import type { JudgedClass } from '../rules/action-rules.ts'
-import type { BrowserSession } from '../sessions/browser-session.ts'
+import type { BrowserSession, OwnerApproval } from '../sessions/browser-session.ts'
 import { assertLive, BrowserRefusal, RETRY_MS } from './browser-refusal.ts'
 import { recordOrRefuse } from './record-decision.ts'
 
 const MAX_APPROVALS = 3
-
-export interface OwnerApproval {
-  /** What the agent wants to act on. It has one question at a time. */
-  subject: string
-  status: 'pending' | 'approved' | 'declined' | 'expired'
-  asked: AskedOwner
-}
 
 export interface Question {
   subject: string

@@ -1,8 +1,7 @@
 /** What the agent gets of a page. */
-import { SECURITY_PATH } from '../classifier/action-words.ts'
+import { isAboutAccountSecurity } from '../classifier/account-security.ts'
 import type { PageSnapshot } from '../page/page-answers.ts'
 import { redactAnswer } from '../redaction/digest-redactor.ts'
-import { plainPath } from '../risk/risky-address.ts'
 import { siteOf } from '../rules/allowed-sites.ts'
 import type { BrowserSession } from '../sessions/browser-session.ts'
 import { readFromPage } from './ask-page.ts'
@@ -42,8 +41,10 @@ export async function viewWhole(session: BrowserSession, document: string): Prom
 }
 
 /** Recovery codes and the like are never for the agent, however it has come there. */
-export function assertNotAboutSecurity(session: BrowserSession, path: string) {
-  if (!SECURITY_PATH.test(plainPath(path))) return
+function assertNotAboutSecurity(session: BrowserSession, page: PageSnapshot) {
+  // A text can also stand in a field.
+  const text = [page.text, ...page.elements.map(({ value = '' }) => value)].join('\n')
+  if (!isAboutAccountSecurity({ ...page, text })) return
   record(session, 'account_security', 'blocked')
   throw new BrowserRefusal('ACTION_DENIED', { class: 'account_security' })
 }
@@ -51,7 +52,7 @@ export function assertNotAboutSecurity(session: BrowserSession, path: string) {
 /** Only of the document that was judged. */
 async function snapshot(session: BrowserSession, document: string): Promise<PageSnapshot> {
   const page = await readFromPage(session, 'snapshot', [], document)
-  if (!page.signingIn) assertNotAboutSecurity(session, page.path)
+  if (!page.signingIn) assertNotAboutSecurity(session, page)
   session.agentsDocument = document
   if (!page.signingIn) session.readSites.add(siteOf(page.url))
   return page

@@ -5,7 +5,7 @@ import type { BrowserSession } from '../sessions/browser-session.ts'
 import { checkForOwner } from '../sign-in/check-for-owner.ts'
 import { closeOwnersPage } from '../sign-in/hand-over.ts'
 import { signInIfAsked } from '../sign-in/sign-in.ts'
-import { readFromPage } from './ask-page.ts'
+import { lookAtPage, readFromPage } from './ask-page.ts'
 import { BrowserRefusal } from './browser-refusal.ts'
 import { assertApproved } from './owner-approval.ts'
 import { type ReadView, viewWhole } from './page-views.ts'
@@ -28,11 +28,13 @@ export async function readPage(session: BrowserSession): Promise<ReadView> {
   if (rule === 'ask') await assertReadable(session)
   recordOrRefuse(session, 'read', 'allowed')
 
-  await signInIfAsked(session)
-  const { document } = await checkForOwner(session)
-  // Tavra's sign-in has led to another page.
-  if (rule === 'ask') await assertReadable(session)
-  return viewWhole(session, document)
+  return lookAtPage(session, async () => {
+    await signInIfAsked(session)
+    const { document } = await checkForOwner(session)
+    // Tavra's sign-in has led to another page.
+    if (rule === 'ask') await assertReadable(session)
+    return viewWhole(session, document)
+  })
 }
 
 /** The owner is asked once for each page, and not at all where her yes has led there. */

@@ -7,43 +7,29 @@
 import { createHash } from 'node:crypto'
 import type { SubmitRequest } from '../page/page-answers.ts'
 import type { JudgedClass } from '../rules/action-rules.ts'
-import type { BrowserSession } from '../sessions/browser-session.ts'
+import type { BrowserSession, ChangeWindow } from '../sessions/browser-session.ts'
 
 export const WINDOW_MS = 8000
 /** A payment may take its time, and the page that tells of it has to come all the same. */
 const ANSWER_MS = 30_000
-
-export interface ChangeWindow {
-  untilMs: number
-  actionClass: JudgedClass
-  site: string
-  linkTarget: string | null
-  expected: { method: string; url: string; bodyDigest: string } | null
-  /** The change, or the address that was asked for, has been let through. */
-  isSent: boolean
-  /** Until when the site may lead on to the page that answers it. */
-  answerUntilMs: number
-  /** The page wanted to change something and wasn't let. */
-  hasRefusedChange: boolean
-  /** The page wanted to open another window, and that was what the action was for. */
-  hasRefusedWindow: boolean
-}
 
 export interface WindowOpening {
   actionClass: JudgedClass
   site: string
   linkTarget?: string
   submit?: SubmitRequest | null
+  isSignIn?: boolean
 }
 
 export function openChangeWindow(
   session: BrowserSession,
-  { actionClass, site, linkTarget, submit }: WindowOpening,
+  { actionClass, site, linkTarget, submit, isSignIn = false }: WindowOpening,
 ): ChangeWindow {
   const changeWindow: ChangeWindow = {
     untilMs: session.services.clock() + WINDOW_MS,
     actionClass,
     site,
+    fromUrl: session.driver.url(),
     linkTarget: linkTarget ? withoutFragment(linkTarget) : null,
     expected: submit
       ? {
@@ -52,8 +38,12 @@ export function openChangeWindow(
           bodyDigest: createHash('sha256').update(submit.body).digest('hex'),
         }
       : null,
+    isSignIn,
+    sentUrl: null,
     isSent: false,
     answerUntilMs: 0,
+    isOwnWay: false,
+    hasRefusedWay: false,
     hasRefusedChange: false,
     hasRefusedWindow: false,
   }
@@ -62,10 +52,12 @@ export function openChangeWindow(
 }
 
 /** Each goes once. */
-export function letThrough(changeWindow: ChangeWindow, nowMs: number) {
+export function letThrough(changeWindow: ChangeWindow, url: string, nowMs: number) {
+  changeWindow.sentUrl = withoutFragment(url)
   changeWindow.expected = null
   changeWindow.linkTarget = null
   changeWindow.isSent = true
+  changeWindow.isOwnWay = false
   changeWindow.answerUntilMs = nowMs + ANSWER_MS
 }
 

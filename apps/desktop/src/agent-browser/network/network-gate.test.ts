@@ -20,6 +20,7 @@ function aGate(changes = new Set<string>()) {
     services,
     refusedSites: new Set(),
     changeWindow: null,
+    driver: { url: () => `${SHOP}/` },
     handOver: null,
   } as unknown as BrowserSession
   const ask = (url: string, request: Partial<PageRequest> = {}) => allowsRequest(session, { ...PLAIN, url, ...request })

@@ -9,11 +9,12 @@
  */
 import type { PageRequest } from '../driver/browser-driver.ts'
 import { record } from '../gate/record-decision.ts'
-import { namesChange, SAFE_METHODS, urlRisk } from '../risk/risky-address.ts'
+import { namesAnotherChange, namesChange, SAFE_METHODS, urlRisk } from '../risk/risky-address.ts'
 import type { JudgedClass } from '../rules/action-rules.ts'
 import { isAllowedUrl, siteOf } from '../rules/allowed-sites.ts'
-import type { BrowserSession } from '../sessions/browser-session.ts'
-import { type ChangeWindow, letThrough, withoutFragment } from './change-window.ts'
+import type { BrowserSession, ChangeWindow } from '../sessions/browser-session.ts'
+import { letThrough, withoutFragment } from './change-window.ts'
+import { isSignInMessage } from './sign-in-message.ts'
 
 /** A page tells of itself in these. Nobody waits for what comes of them. */
 const REPORTS = ['ping', 'cspReport']
@@ -22,25 +23,30 @@ export function allowsRequest(session: BrowserSession, request: PageRequest): bo
   const { grant, services, changeWindow } = session
   const address = request.url.replace(/^ws(?=s?:)/i, 'http')
   if (!isAllowedUrl(grant.allowedHosts, address, services)) return block(session, 'read', request)
-  if (session.handOver) return true
+  const isPage = request.resourceType === 'mainFrame'
+  if (session.handOver) {
+    // She may sign in wherever she goes.
+    if (isPage) session.handOver.sites.add(siteOf(address))
+    return true
+  }
 
-  // The page goes its own way, and no longer where the site's answer leads.
-  if (changeWindow && request.resourceType === 'mainFrame' && !request.isRedirect) changeWindow.answerUntilMs = 0
+  if (changeWindow && isPage && !request.isRedirect) changeWindow.isOwnWay = true
   const nowMs = services.clock()
   const isChange = !SAFE_METHODS.includes(request.method.toUpperCase())
   const isRisky = isChange || urlRisk(address).risky || services.changeMemory.has(address)
   const isMeant = changeWindow !== null && nowMs <= changeWindow.untilMs && isAskedFor(changeWindow, request, isChange)
   // A link that looks harmless can place an order too, if that is what it was clicked for.
   if (isMeant && (isRisky || changeWindow.actionClass !== 'read')) {
-    letThrough(changeWindow, nowMs)
+    letThrough(changeWindow, request.url, nowMs)
     return true
   }
   if (!isRisky) return true
-  if (changeWindow && !isChange && isAnswer(changeWindow, request, nowMs)) return true
+  if (isPage && isSignInMessage(request.bodyFields)) return true
+  if (changeWindow && isPage && isWayOn(changeWindow, request, nowMs, isChange)) return true
   // With a token in the address, sites lead to their sign-in and back, often by way of another host.
   if (request.isRedirect && !isChange && !namesChange(address) && !services.changeMemory.has(address)) return true
-  const isAction = isChange ? !REPORTS.includes(request.resourceType) : request.resourceType === 'mainFrame'
-  if (changeWindow && isAction) changeWindow.hasRefusedChange = true
+  const isAction = isChange ? !REPORTS.includes(request.resourceType) : isPage || isNamedCall(request)
+  if (isAction) noteRefusal(session, isPage)
   return block(session, 'unknown', request)
 }
 
@@ -56,20 +62,52 @@ function isAskedFor(changeWindow: ChangeWindow, request: PageRequest, isChange: 
 }
 
 /** The click was judged with this request in sight. A click that counts as reading changes nothing. */
-function isExpectedChange({ expected, site, actionClass }: ChangeWindow, request: PageRequest): boolean {
+function isExpectedChange({ expected, site, actionClass, isSignIn }: ChangeWindow, request: PageRequest): boolean {
+  // Many pages add a token to their sign-in as they send it.
+  const isOwnForm = isSignIn && request.resourceType === 'mainFrame'
   return (
     expected !== null &&
     actionClass !== 'read' &&
     site === siteOf(request.url) &&
     expected.method === request.method.toUpperCase() &&
     expected.url === withoutFragment(request.url) &&
-    expected.bodyDigest === request.bodyDigest
+    (isOwnForm || expected.bodyDigest === request.bodyDigest)
   )
 }
 
-/** An order that was placed ends at an address such as `/checkout/confirmed`, and a sign-in at `?code=`. */
-function isAnswer({ answerUntilMs, site }: ChangeWindow, request: PageRequest, nowMs: number): boolean {
-  return nowMs <= answerUntilMs && request.resourceType === 'mainFrame' && site === siteOf(request.url)
+/**
+ * Whether a page goes on from a change that was let through. An order that was placed ends at an address such as
+ * `/checkout/confirmed`, and a sign-in at `?code=`, be it by the site's answer, by a script or by a form that posts itself.
+ *
+ * Payments and sign-ins often lead over other sites. Nothing else does: a "Like" in a forum must not send money at the bank.
+ */
+function isWayOn(changeWindow: ChangeWindow, request: PageRequest, nowMs: number, isChange: boolean): boolean {
+  const { answerUntilMs, site, actionClass, isSignIn, isOwnWay } = changeWindow
+  const isPayment = actionClass === 'pay_buy'
+  const isSameSite = site === siteOf(request.url)
+  if (nowMs > answerUntilMs || !(isSameSite || isPayment || isSignIn)) return false
+  if (isChange) {
+    const isForm = isPayment
+      ? !namesAnotherChange(request.url, true)
+      : isSignIn && isSignInMessage(request.bodyFields, true)
+    return isForm && changeWindow.sentUrl !== withoutFragment(request.url)
+  }
+  return (isSameSite && !isOwnWay) || !namesAnotherChange(request.url, isPayment)
+}
+
+/** Some sites place an order with no more than an address. */
+function isNamedCall({ url, resourceType }: PageRequest): boolean {
+  return resourceType === 'xhr' && namesChange(url)
+}
+
+function noteRefusal(session: BrowserSession, isPage: boolean) {
+  const { changeWindow, driver } = session
+  // Pages count their visitors. That has nothing to do with a link that led there.
+  if (changeWindow?.actionClass === 'read' && changeWindow.fromUrl !== driver.url()) return
+  if (session.lateRefusal === 'none') session.lateRefusal = 'untold'
+  if (!changeWindow) return
+  changeWindow.hasRefusedChange = true
+  if (isPage && changeWindow.isSent) changeWindow.hasRefusedWay = true
 }
 
 /** A page can make up as many as it likes. */

@@ -18,6 +18,10 @@ export const NEEDS_OWNER_TEXT = Object.freeze({
     "Tavra tried the saved login and the site didn't accept it. Check the saved login, or sign in on your PC, then say you're done.",
   sign_in_unsupported:
     "Tavra couldn't find a sign-in form it can fill safely on this page. Sign in on your PC, then say you're done.",
+  password_again:
+    "The site wants the password for something other than signing in. Tavra doesn't type it there. If you want this, do it on your PC, then say you're done.",
+  way_stopped:
+    "The site has received what was sent, but Tavra has stopped its page on the way on, since that could change something else. Look at it on your PC, then say you're done.",
   no_saved_login:
     "The site is asking to sign in and this session has no saved login. Sign in on your PC in the Tavra browser, then say you're done.",
 })

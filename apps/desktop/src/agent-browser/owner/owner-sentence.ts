@@ -15,6 +15,8 @@ const HAND_OVER_PHRASES: Partial<Record<string, string>> = {
   two_factor_code: 'The site wants a verification code Tavra does not have.',
   sign_in_failed: 'The saved login was not accepted.',
   no_saved_login: 'The site is asking to sign in and this session has no saved login.',
+  password_again: 'The site wants the password for something other than signing in.',
+  way_stopped: 'Tavra has stopped the site on its way on, since that could change something else.',
   sign_in_unsupported: 'Tavra could not find a sign-in form it can fill safely.',
 }
 

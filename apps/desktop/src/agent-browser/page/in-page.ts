@@ -34,6 +34,12 @@ interface PageDocument {
 
 type Elements = Iterable<Element> & { readonly length: number }
 
+/** A part of the page that an element keeps to itself. */
+interface Shadow {
+  readonly host: Element
+  querySelectorAll(selector: string): Elements
+}
+
 /** Some members are there in some kinds of elements alone. */
 interface Element {
   readonly isConnected: boolean
@@ -44,6 +50,9 @@ interface Element {
   readonly isContentEditable?: boolean
   readonly form?: Element | null
   readonly labels?: Iterable<Element> | null
+  readonly control?: Element | null
+  readonly previousElementSibling: Element | null
+  readonly shadowRoot: Shadow | null
   readonly type?: string
   value?: string
   readonly checked?: boolean
@@ -59,8 +68,10 @@ interface Element {
   click?(): void
   focus?(): void
   closest(selector: string): Element | null
+  compareDocumentPosition(other: Element): number
   dispatchEvent(event: object): boolean
   getAttribute(name: string): string | null
+  getRootNode(): Shadow | PageDocument
   getBoundingClientRect(): { width: number; height: number }
   matches(selector: string): boolean
   querySelector(selector: string): Element | null
@@ -98,6 +109,12 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
   const SENSITIVE_NAME = /pass|pwd|secret|token|otp|cvv|cvc|card|ssn|tfn|pin\b/i
   const SENSITIVE_HINT = /current-password|new-password|one-time-code|cc-/
   const CODE_NAME = /otp|totp|2fa|mfa|verification|authenticator|security.?code|auth.?code/i
+  /** In a field's name, hint or label. */
+  const USER_NAME =
+    /user|e.?mail|correo|login|account|konto|cuenta|compte|kennung|benutzer|kund|identif|utilisateur|usu[aá]rio|utente|gebruiker|anv[aä]ndar|bruger|bruker|member|nummer|n[uú]mero|number|u[zż]ytkownik|u[zž]ivatel|kullan[iı]c[iı]|логин|почт|пользовател|ユーザ|メール|会員|ログイン|用户|用戶|账号|帳號|邮箱|手机|아이디|이메일|البريد|משתמש/i
+  /** Such a button shows the password, or helps who has forgotten it. */
+  const PASSWORD_BUTTON =
+    /pass|kennwort|contrase|senha|wachtwoord|l[oö]senord|adgangskode|salasana|has[lł]|heslo|jelsz|parol|[sş]ifre|парол|パスワード|密码|密碼|비밀번호|سر|סיסמ|^(?:show|hide|anzeigen|afficher|voir|mostrar|ver|mostra|toon|visa|vis|表示|显示|보기)$/i
   const CAPTCHA_SRC = /recaptcha|hcaptcha|turnstile|arkoselabs|funcaptcha|geetest|challenges\.cloudflare\.com/i
   const CAPTCHA_WIDGET = '.g-recaptcha, .h-captcha, .cf-turnstile, [data-sitekey]'
   const SIGN = String.raw`A\$|AU\$|US\$|NZ\$|CA\$|\$|€|£|¥`
@@ -188,12 +205,24 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
     return !others.includes(element.type!)
   }
 
-  /** The text of what names a field. A text area can stand within it, and its content is no name but perhaps a secret. */
+  const WRITTEN = 'textarea, select, [contenteditable=""], [contenteditable="true"]'
+  /** What stands in it was written or chosen there, and is no name but perhaps a secret. */
+  const isWritten = (element: Element) =>
+    isTag(element, 'textarea', 'select') || read(element, 'isContentEditable') === true
+
+  /** The text of what names an element, without what was written in it. */
   function namingText(element: Element | null): string {
-    if (!element || isTag(element, 'textarea')) return ''
-    let text = read(element, 'textContent')
-    for (const { textContent } of call(element, 'querySelectorAll', 'textarea')) text = text.replace(textContent, ' ')
-    return text
+    if (!element || isWritten(element)) return ''
+    return without(element, WRITTEN, read(element, 'textContent'), 'textContent')
+  }
+
+  function without(element: Element, parts: string, text: string, member: 'innerText' | 'textContent'): string {
+    let rest = text
+    for (const part of call(element, 'querySelectorAll', parts)) {
+      const own = read(part, member)
+      if (own) rest = rest.replace(own, () => ' ')
+    }
+    return rest
   }
 
   function labelOf(element: Element): string {
@@ -209,11 +238,15 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
       if (labels.length > 0) return clean(labels.map(namingText).join(' '))
       if (isTag(element, 'input') && ['submit', 'button', 'reset'].includes(element.type!)) return clean(element.value!)
     }
-    const text = isProtected(element) ? '' : clean(read(element, 'innerText') || read(element, 'textContent'))
+    const isNamed = !isProtected(element) && !isWritten(element)
+    const hasWritten = isNamed && call(element, 'querySelector', WRITTEN) !== null
+    const shown = hasWritten ? '' : read(element, 'innerText')
+    const text = isNamed ? clean(shown || namingText(element)) : ''
     if (text) return text
 
     const image = call(element, 'querySelector', 'img[alt]:not([alt=""])')
-    const others = [attribute(element, 'title'), attribute(element, 'placeholder')]
+    const hints = ['title', 'placeholder', 'aria-placeholder', 'data-placeholder']
+    const others = hints.map((name) => attribute(element, name))
     return clean([...others, image ? attribute(image, 'alt') : '', attribute(element, 'name')].find(Boolean) ?? '')
   }
 
@@ -246,12 +279,26 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
       const [selected] = element.selectedOptions!
       entry.value = clean(selected?.textContent ?? '')
     }
-    if (!isTag(element, 'input', 'textarea')) return entry
+    if (!isTag(element, 'input', 'textarea')) {
+      if (!isTag(element, 'select') && isWritten(element) && !isProtected(element)) {
+        entry.value = clean(shownText(element), 200)
+      }
+      return entry
+    }
     const isSecret = isProtected(element)
     if (isSecret) entry.protected = true
     if (type === 'checkbox' || type === 'radio') entry.checked = element.checked!
     else if (!isSecret) entry.value = clean(element.value!, 200)
     return entry
+  }
+
+  function headings(): string[] {
+    const shown = (selector: string) => [...call(document, 'querySelectorAll', selector)].filter(isVisible)
+    const main = shown('h1, [role="heading"][aria-level="1"]')
+    const dialogs = shown('dialog[open], [role="dialog"], [role="alertdialog"]')
+    const inDialogs = dialogs.flatMap((dialog) => [...call(dialog, 'querySelectorAll', 'h1, h2, h3, [role="heading"]')])
+    const all = [...(main.length > 0 ? main : shown('h2, [role="heading"]').slice(0, 1)), ...inDialogs]
+    return all.slice(0, 10).map((heading) => clean(shownText(heading), 200))
   }
 
   function snapshotInternal(): PageSnapshot {
@@ -261,6 +308,7 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
       url: pageUrl(),
       path: pagePath(),
       title: clean(read(document, 'title'), 200),
+      headings: headings(),
       text: body ? shownText(body).slice(0, MAX_TEXT) : '',
       elements: interactiveElements(MAX_ELEMENTS).map(entryOf),
       truncated: call(document, 'querySelectorAll', COUNTED).length > MAX_ELEMENTS,
@@ -269,7 +317,16 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
 
   function snapshot(): PageSnapshot {
     if (!hasBarrier) return snapshotInternal()
-    return { url: pageUrl(), path: pagePath(), title: '', text: '', elements: [], truncated: false, signingIn: true }
+    return {
+      url: pageUrl(),
+      path: pagePath(),
+      title: '',
+      headings: [],
+      text: '',
+      elements: [],
+      truncated: false,
+      signingIn: true,
+    }
   }
 
   /** A field or button can belong to a form that it doesn't stand in. */
@@ -277,6 +334,51 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
 
   const isSubmitButton = (element: Element) =>
     isTag(element, 'button', 'input') && ['submit', 'image'].includes(element.type!)
+
+  /** Returns what stands in an element but in its links, buttons and fields. */
+  function ownText(element: Element): string {
+    return clean(without(element, `a, button, [role="button"], ${WRITTEN}`, shownText(element), 'innerText'), 600)
+  }
+
+  /** Returns what a form says of itself. Its heading often stands right before it, or before what it stands in. */
+  function aboutOf(element: Element): string {
+    const form = formOf(element) ?? element
+    // A longer text before it tells of other things.
+    const before = partsBefore(form).map(ownText)
+    const texts = [...before.filter((text) => text.length <= 200), isTag(form, 'form') ? ownText(form) : '']
+    return texts.filter(Boolean).join('\n')
+  }
+
+  /** Returns what an element stands in, also beyond the part of the page that another one keeps to itself. */
+  function parentOf(element: Element): Element | null {
+    const root = call(element, 'getRootNode')
+    return read(element, 'parentElement') ?? ('host' in root ? read(root, 'host') : null)
+  }
+
+  function partsBefore(form: Element): Element[] {
+    const parts: Element[] = []
+    const body = read(document, 'body')
+    let node: Element | null = form
+    for (let level = 0; level < 4 && node && node !== body; level++) {
+      let before = read(node, 'previousElementSibling')
+      for (let count = 0; count < 3 && before; count++) {
+        if (isVisible(before)) parts.unshift(before)
+        before = read(before, 'previousElementSibling')
+      }
+      node = parentOf(node)
+    }
+    return parts
+  }
+
+  /** Returns the headings in a form, and the ones right before it. */
+  function headingsOf(element: Element): string[] {
+    const form = formOf(element) ?? element
+    const isHeading = 'h1, h2, h3, h4, h5, h6, legend, [role="heading"]'
+    return [...partsBefore(form), form]
+      .flatMap((part) => (call(part, 'matches', isHeading) ? [part] : [...call(part, 'querySelectorAll', isHeading)]))
+      .slice(0, 10)
+      .map((heading) => clean(shownText(heading), 200))
+  }
 
   /** Returns where and how the form is sent. Its button can have a say of its own in each. */
   function sendingOf(element: Element, form: Element) {
@@ -396,6 +498,22 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
     })
   }
 
+  /** A click within a button, or on the label of a field, presses that. */
+  function pressedBy(element: Element): Element {
+    const outer = call(element, 'closest', 'a[href], button, input, select, textarea, label')
+    if (!outer || isTag(outer, 'a')) return element
+    return isTag(outer, 'label') ? (read(outer, 'control') ?? element) : outer
+  }
+
+  function leadsHere(element: Element): boolean {
+    const { href } = window.location
+    const link = linkOf(element)
+    if (!link) return requestOf(element, 'get')?.url.replace(/\?.*/, '') === href.replace(/[?#].*/, '')
+    // Some sites keep the path of a page behind the "#".
+    const isOtherView = /^#!?\//.test(link.hash) && link.hash !== window.location.hash
+    return link.href.replace(/#.*/, '') === href.replace(/#.*/, '') && !isOtherView
+  }
+
   /** What may not change between the owner's yes and the action. */
   function viewOf(element: Element): ExpectedView {
     const form = formOf(element)
@@ -407,7 +525,8 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
     }
   }
 
-  function descriptorOf(element: Element, kind: ActionKind): ElementDescriptor {
+  function descriptorOf(asked: Element, kind: ActionKind): ElementDescriptor {
+    const element = kind === 'click' ? pressedBy(asked) : asked
     // First, since it tells the page, whose scripts may change something then.
     const submit = kind === 'click' ? requestOf(element, 'post') : null
     return {
@@ -418,6 +537,9 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
       role: lower(element, 'role'),
       href: reduced(linkOf(element)),
       pageUrl: pageUrl(),
+      leadsHere: leadsHere(element),
+      opens: call(element, 'matches', '[aria-expanded], [role="tab"][aria-selected], summary'),
+      about: submit ? aboutOf(element) : '',
       submit,
       form: formInfo(element),
       field:
@@ -485,27 +607,47 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
     for (const type of events) call(element, 'dispatchEvent', new window.Event(type, { bubbles: true }))
   }
 
+  /** Sign-in forms often stand in a part of the page that an element keeps to itself. */
+  function allInputs(root: Shadow | PageDocument): Element[] {
+    const inputs = [...call(root, 'querySelectorAll', 'input')]
+    for (const element of call(root, 'querySelectorAll', '*')) {
+      const shadow = read(element, 'shadowRoot')
+      if (shadow) inputs.push(...allInputs(shadow))
+    }
+    return inputs
+  }
+
   function probe(): PageProbe {
-    const inputs = [...call(document, 'querySelectorAll', 'input')].filter(isVisible)
-    const scopeOf = (field: Element) => read(field, 'form') ?? document
+    const inputs = allInputs(document).filter(isVisible)
+    const scopeOf = (field: Element) => read(field, 'form') ?? call(field, 'getRootNode')
 
     function submitIdFor(field: Element): string | null {
       const buttons = call(scopeOf(field), 'querySelectorAll', 'button, input[type="submit"]')
       const isSubmit = (button: Element) =>
         !['button', 'reset'].includes(lower(button, 'type')) && isVisible(button) && !isDisabled(button)
-      const button = [...buttons].find(isSubmit)
+      const FOLLOWS = 4
+      /** The higher, the less it looks like the one that sends the form. */
+      function doubt(button: Element): number {
+        const isToggle = call(button, 'matches', '[aria-pressed], [aria-controls]')
+        const isBefore = !(call(field, 'compareDocumentPosition', button) & FOLLOWS)
+        const isUnsaid = lower(button, 'type') !== 'submit'
+        return (isToggle || PASSWORD_BUTTON.test(labelOf(button)) ? 4 : 0) + (isBefore ? 2 : 0) + (isUnsaid ? 1 : 0)
+      }
+      const [button] = [...buttons].filter(isSubmit).sort((one, other) => doubt(one) - doubt(other))
       return button ? idOf(button) : null
     }
 
     const isPlain = (input: Element) => ['text', 'email', 'tel', ''].includes(lower(input, 'type'))
     const isForUserName = (input: Element) =>
       /user|email|login|mail/i.test(`${namesOf(input)} ${attribute(input, 'autocomplete')}`)
+    const saysUserName = (input: Element) =>
+      lower(input, 'type') === 'email' ||
+      USER_NAME.test(`${namesOf(input)} ${attribute(input, 'autocomplete')} ${labelOf(input)}`)
 
-    function userNameIdFor(password: Element): string | null {
+    function userNameFor(password: Element): Element | undefined {
       const isCandidate = (input: Element) => input !== password && isPlain(input) && isVisible(input)
       const candidates = [...call(scopeOf(password), 'querySelectorAll', 'input')].filter(isCandidate)
-      const input = candidates.find(isForUserName) ?? candidates[0]
-      return input ? idOf(input) : null
+      return candidates.find(isForUserName) ?? candidates.find(saysUserName) ?? candidates[0]
     }
 
     function isCode(input: Element): boolean {
@@ -515,24 +657,39 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
       return CODE_NAME.test(`${namesOf(input)} ${labelOf(input)}`)
     }
 
+    /** Where a page can also make a new account, that form is another one. */
+    function isForNewAccount(password: Element): boolean {
+      const form = formInfo(password)
+      return lower(password, 'autocomplete').includes('new-password') || (form?.passwordCount ?? 0) > 1
+    }
+
     const passwords = inputs.filter(({ type }) => type === 'password')
-    const password = passwords.find((input) => !filled.has(input)) ?? passwords[0]
+    const unfilled = passwords.filter((input) => !filled.has(input))
+    const password = unfilled.find((input) => !isForNewAccount(input)) ?? unfilled[0] ?? passwords[0]
+    const passwordsUser = password && userNameFor(password)
     const code = inputs.find(isCode)
-    const userName = password || code ? undefined : inputs.find((input) => isPlain(input) && isForUserName(input))
+    const isCertain = (input: Element) => /(?:^|\s)username(?:\s|$)/.test(lower(input, 'autocomplete'))
+    const plain = password || code ? [] : inputs.filter(isPlain)
+    const userName = plain.find(isCertain) ?? plain.find(isForUserName)
     const asked = (input: Element | undefined) =>
       input ? { inputId: idOf(input), submitId: submitIdFor(input), filled: filled.has(input) } : null
+    const field = password ?? code ?? userName
     const frames = [...call(document, 'querySelectorAll', 'iframe[src]')]
     return {
       login: password
         ? {
             passwordId: idOf(password),
-            usernameId: userNameIdFor(password),
+            usernameId: passwordsUser ? idOf(passwordsUser) : null,
+            hasUserName:
+              !!passwordsUser && saysUserName(passwordsUser) && call(passwordsUser, 'matches', ':read-write'),
             submitId: submitIdFor(password),
             passwordFilled: filled.has(password),
           }
         : null,
       otp: asked(code),
-      userName: asked(userName),
+      userName: userName ? { ...asked(userName)!, isCertain: isCertain(userName) } : null,
+      about: field ? aboutOf(field) : '',
+      headings: field ? headingsOf(field) : [],
       captcha:
         frames.some((frame) => CAPTCHA_SRC.test(attribute(frame, 'src'))) ||
         call(document, 'querySelector', CAPTCHA_WIDGET) !== null,
@@ -564,7 +721,7 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
     }),
     click: answering((id: string, expected?: ExpectedView) => {
       const element = need(id)
-      needUnchanged(element, expected)
+      needUnchanged(pressedBy(element), expected)
       press(element)
       return done
     }),

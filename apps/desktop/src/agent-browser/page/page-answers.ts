@@ -28,6 +28,8 @@ export interface PageSnapshot {
   /** Also with what stands for a path behind the "#". It isn't for the agent. */
   path: string
   title: string
+  /** What the page, and a dialog that is open there, says of itself. It isn't for the agent. */
+  headings: string[]
   text: string
   elements: PageElement[]
   /** The page has more elements than a snapshot holds. */
@@ -84,6 +86,12 @@ export interface ElementDescriptor {
   hrefFull: string
   formActionFull: string
   pageUrl: string
+  /** The link, or the form that only asks, leads to the page on which it stands: what happens is a script's doing. */
+  leadsHere: boolean
+  /** It shows or hides a part of its page, and says so to people who can't see it. */
+  opens: boolean
+  /** What stands in the element's form and right before it, without its links, buttons and fields. */
+  about: string
   money: Money
   submit: SubmitRequest | null
   form: FormSummary | null
@@ -101,10 +109,20 @@ interface AskedField {
 }
 
 export interface PageProbe {
-  login: { passwordId: string; usernameId: string | null; submitId: string | null; passwordFilled: boolean } | null
+  login: {
+    passwordId: string
+    usernameId: string | null
+    /** The field before the password says that it is for a user name, and can be filled in. */
+    hasUserName: boolean
+    submitId: string | null
+    passwordFilled: boolean
+  } | null
   otp: AskedField | null
   /** There where no password and no code is asked for. */
-  userName: AskedField | null
+  userName: (AskedField & { /** The field itself says what it is for. */ isCertain: boolean }) | null
+  /** What the form of these says of itself, as in a descriptor, and its headings. */
+  about: string
+  headings: string[]
   captcha: boolean
 }
 

@@ -51,6 +51,7 @@ describe('what the agent reads', () => {
       url: `${pages.origin}/shop`,
       path: '/shop',
       title: 'A page',
+      headings: ['Hello'],
       text: expect.stringMatching(/^Hello\n+Next/),
       truncated: false,
       elements: [
@@ -63,7 +64,7 @@ describe('what the agent reads', () => {
         { id: 'e7', tag: 'select', label: expect.stringMatching(/^Size/), value: 'Very large' },
         { id: 'e8', tag: 'input', type: 'checkbox', label: 'Keep', protected: true, checked: true },
         { id: 'e9', tag: 'a', label: 'Drawn', href: `${pages.origin}/drawn` },
-        { id: 'e10', tag: 'div', label: 'Draft' },
+        { id: 'e10', tag: 'div', label: '', value: 'Draft' },
       ],
     })
   })
@@ -103,6 +104,9 @@ describe('what the agent reads', () => {
     ['the hint in a field', '<input placeholder="hint" name="name">', 'hint'],
     ['a picture', '<a href="/"><img alt=""><img alt="picture" width="9" height="9"></a>', 'picture'],
     ['the name at last', '<input name="name">', 'name'],
+    ['its hint and never by what stands in it', '<textarea placeholder="Reply">delete it</textarea>', 'Reply'],
+    ['nothing that was written there', '<div contenteditable><p>I would like to buy the lamp</p></div>', ''],
+    ['nothing that can be chosen there', '<select><option>Delete</select>', ''],
   ])('labels an element by %s', async (_rule, html, label) => {
     await pages.show(`<body>${html}`)
     expect((await snapshot()).elements).toMatchObject([{ label }])
@@ -168,14 +172,14 @@ describe('a click or typed text', () => {
 
   it('replaces what is in the field, and tells the page', async () => {
     await pages.show(
-      `<input aria-label="field" value="old" oninput="told = this.value" onchange="told += '!'"><div contenteditable>old</div>
+      `<input aria-label="field" value="old" oninput="told = this.value" onchange="told += '!'"><div contenteditable title="note">old</div>
       <script>Object.defineProperty(document.querySelector('input'), 'value', { set() { throw 1 }, get: () => 'fake' })</script>`,
     )
     expect(await pages.call('type', [(await find('field')).id, 'new'])).toMatchObject({ ok: true })
     expect(await find('field')).toMatchObject({ value: 'new' })
     expect(await pages.page.evaluate('told')).toBe('fake!')
-    expect(await pages.call('type', [(await find('old')).id, 'new'])).toMatchObject({ ok: true })
-    await find('new')
+    expect(await pages.call('type', [(await find('note')).id, 'new'])).toMatchObject({ ok: true })
+    expect(await find('note')).toMatchObject({ value: 'new' })
   })
 
   it.each([
@@ -279,6 +283,9 @@ describe('what is judged', () => {
       hrefFull: '',
       formActionFull: `${pages.origin}/pay?x=1`,
       pageUrl: `${pages.origin}/shop`,
+      leadsHere: false,
+      opens: false,
+      about: '',
       money: { amount: null, currency: null, recipient: null, ambiguous: false },
       submit: null,
       form: {
@@ -312,6 +319,43 @@ describe('what is judged', () => {
     expect(await describeElement('Details')).toMatchObject({ tag: 'span', href: `${pages.origin}/buy/5` })
     await press('Details')
     await expect.poll(() => pages.page.url()).toBe(`${pages.origin}/buy/5`)
+  })
+
+  it.each([
+    ['a link to nowhere', '<a href="#">Go</a>', true],
+    ['a link to a part of the page', '<a href="/shop?a=b#more">Go</a>', true],
+    ['a form that a script may take up', '<form><input name="q"><button>Go</button></form>', true],
+    ['a link to another page of the list', '<a href="?a=c">Go</a>', false],
+    ['a link to another view behind the "#"', '<a href="#/orders">Go</a>', false],
+    ['a search', '<form action="/find"><button>Go</button></form>', false],
+  ])('says whether it stays on the page: %s', async (_what, html, leadsHere) => {
+    await pages.show(html, '/shop?a=b')
+    expect(await describeElement('Go')).toMatchObject({ leadsHere })
+  })
+
+  it.each([
+    [
+      'its label',
+      '<label for="pay" role="button">Next</label><form method="post"><button id="pay">Pay $5</button></form>',
+    ],
+    ['a part of it', '<form method="post"><button>Pay $5 <span role="tab">Next</span></button></form>'],
+  ])('is the button that a click on %s presses', async (_what, html) => {
+    await pages.show(html)
+    const answer = await describeElement('Next')
+    expect(answer).toMatchObject({
+      tag: 'button',
+      label: expect.stringContaining('Pay $5'),
+      submit: { method: 'POST' },
+    })
+    await press('Next')
+    await pages.sent()
+  })
+
+  it('tells what a form is for, by what stands in it and right before it', async () => {
+    await pages.show(`<nav><a href="/">Delete</a></nav><main><p>Sending money to Mallory</p><div>
+      <form method="post"><legend>One more step</legend><label>Note <textarea>hush</textarea></label><a href="/">Terms</a>
+      <button>Continue</button></form></div></main>`)
+    expect((await describeElement('Continue')).about).toBe('Sending money to Mallory\nOne more step Note')
   })
 
   const none = { amount: null, currency: null }
@@ -354,7 +398,7 @@ describe("Tavra's own sign-in", () => {
     await pages.show(`<button>Delete</button>${login}`)
     const { login: found, otp, captcha } = await probe()
     expect({ found, otp, captcha }).toEqual({
-      found: { passwordId: 'e1', usernameId: 'e2', submitId: 'e3', passwordFilled: false },
+      found: { passwordId: 'e1', usernameId: 'e2', hasUserName: true, submitId: 'e3', passwordFilled: false },
       otp: null,
       captcha: false,
     })
@@ -383,11 +427,38 @@ describe("Tavra's own sign-in", () => {
   }
 
   it.each([
-    ['the user name alone', '', { inputId: 'e1', submitId: 'e2', filled: false }],
+    ['the user name alone', '', { inputId: 'e1', submitId: 'e2', filled: false, isCertain: false }],
     ['a password with it', '<input type="password">', null],
   ])('knows where a page asks for %s', async (_what, more, userName) => {
     await pages.show(`<input name="q"><form method="post"><input name="email">${more}<button>Next</button></form>`)
     expect((await probe()).userName).toEqual(userName)
+  })
+
+  it.each([
+    ['follows one that shows the password', '<button>Anzeigen</button><button>Los</button>'],
+    ['says that it sends', '<button>Egal</button><button type="submit">Los</button>'],
+    ['stands before help for who has forgotten it', '<button>Los</button><button>Passwort vergessen</button>'],
+  ])('presses the button that %s', async (_what, buttons) => {
+    await pages.show(
+      `<form method="post"><button>Menu</button><input type="email"><input type="password">${buttons}</form>`,
+    )
+    const { elements } = await snapshot()
+    const { login: found } = await probe()
+    expect(elements.find(({ id }) => id === found?.submitId)).toMatchObject({ label: 'Los' })
+  })
+
+  it('finds a form that an element keeps to itself', async () => {
+    await pages.show(`<main><h1>Willkommen</h1><login-box></login-box></main><script>document.querySelector('login-box')
+      .attachShadow({ mode: 'open' }).innerHTML = '<form method="post"><input name="user"><input type="password"><button>Los</button></form>'</script>`)
+    const { login: found, headings } = await probe()
+    expect([found?.hasUserName, headings]).toEqual([true, ['Willkommen']])
+    expect(await pages.call('describe', [found!.submitId!, 'click'])).toMatchObject({ descriptor: { label: 'Los' } })
+  })
+
+  it('leaves the form for a new account alone where there is one to sign in', async () => {
+    await pages.show(`<form><input type="email"><input type="password" autocomplete="new-password"></form>
+      <form><input name="kennung"><input type="password" aria-label="here"></form>`)
+    expect((await probe()).login).toMatchObject({ passwordId: (await find('here')).id, hasUserName: true })
   })
 
   it.each([

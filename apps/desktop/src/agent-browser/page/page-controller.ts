@@ -1,5 +1,4 @@
 /** The way to the controller, which reads and works a page from within. */
-import type { BrowserDriver } from '../driver/browser-driver.ts'
 import { tavraPageController } from './in-page.ts'
 import type { PageAnswer, PageMethod, PageMethods } from './page-answers.ts'
 
@@ -51,7 +50,7 @@ export function pageCall(method: PageMethod, args: readonly unknown[] = [], docu
  * is no page that answers.
  */
 export async function callPage<Method extends PageMethod>(
-  driver: Pick<BrowserDriver, 'call'>,
+  driver: { call(script: string): Promise<string> },
   method: Method,
   args: Parameters<PageMethods[Method]>,
   document?: string,

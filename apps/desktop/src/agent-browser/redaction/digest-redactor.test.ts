@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { cpuMsOf } from '../../../../../packages/local-agents/test/cpu-time.ts'
 import { createDigestRedactor, redactAnswer } from './digest-redactor.ts'
 
 function aRedactor(...values: unknown[]) {
@@ -42,17 +43,14 @@ it('redacts every text of an answer and nothing else', () => {
   })
 })
 
-it('hides three values in a full page without holding up the app', () => {
+it('hides three values in a full page without holding up the app', async () => {
   const redactor = aRedactor('a'.repeat(512), 'correct horse battery', '493021')
   const text = 'a'.repeat(20_000)
   const elements = Array.from({ length: 300 }, () => ({ label: 'b'.repeat(120), value: 'c'.repeat(200) }))
   const page = { text: `${'z'.repeat(19_000)} correct horse battery 493021`, elements }
   redactAnswer(redactor, page)
-  const times = Array.from({ length: 5 }, () => {
-    const start = performance.now()
-    expect(redactAnswer(redactor, page).text).toMatch(/z \[hidden\] \[hidden\]$/)
-    return performance.now() - start
-  })
+  const redact = () => expect(redactAnswer(redactor, page).text).toMatch(/z \[hidden\] \[hidden\]$/)
+  const times = [await cpuMsOf(redact), await cpuMsOf(redact), await cpuMsOf(redact)]
   expect(Math.min(...times)).toBeLessThan(50)
   expect(redactor.redact(text)).toMatch(/^(\[hidden\]){39}a{32}$/)
 })

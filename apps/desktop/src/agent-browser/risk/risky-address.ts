@@ -54,6 +54,20 @@ export function namesChange(address: string): boolean {
   )
 }
 
+/** What belongs to an order or a sign-in that was let through. */
+const OWN_WORDS = ['confirm', 'checkout', 'purchase']
+
+/** Whether the page to which a change leads would do something else, such as delete. Only a payment may end in a transfer. */
+export function namesAnotherChange(address: string, isPayment: boolean): boolean {
+  const url = parsed(address)
+  if (!url) return true
+  const others = RISK_WORDS.filter((word) => !OWN_WORDS.includes(word) && !(isPayment && word === 'transfer'))
+  const path = plainPath(url.pathname).split(/[/_.-]/)
+  return others.some(
+    (word) => path.includes(word) || [...url.searchParams].flat().some((text) => text.toLowerCase() === word),
+  )
+}
+
 const parsed = (address: string) => (address.length > MAX_ADDRESS ? null : URL.parse(address))
 
 /** Returns the path in lower case and without the escapes in which plain letters can hide. */

@@ -2,13 +2,12 @@
 import { randomUUID } from 'node:crypto'
 import type { BrowserAudit } from '../audit/browser-audit.ts'
 import type { BrowserDriver } from '../driver/browser-driver.ts'
-import type { OwnerApproval } from '../gate/owner-approval.ts'
-import type { ChangeWindow } from '../network/change-window.ts'
-import type { Owner } from '../owner/owner-queue.ts'
+import type { NeedsOwnerReason } from '../owner/needs-owner.ts'
+import type { AskedOwner, Owner } from '../owner/owner-queue.ts'
 import { createDigestRedactor, type DigestRedactor } from '../redaction/digest-redactor.ts'
 import type { ChangeMemory } from '../risk/change-memory.ts'
+import type { JudgedClass } from '../rules/action-rules.ts'
 import type { NavigableOptions } from '../rules/allowed-sites.ts'
-import type { HandOver } from '../sign-in/hand-over.ts'
 import type { LoginLender } from '../sign-in/login-lender.ts'
 import type { BrowserGrant } from './browser-grant.ts'
 import type { EndCode } from './end-codes.ts'
@@ -24,6 +23,54 @@ export interface SessionServices extends NavigableOptions {
   /** Tells whoever shows the sessions that one of them is in another state. */
   changed(): void
   end(session: BrowserSession, code: EndCode): Promise<unknown>
+}
+
+/** The owner's answer to one question of the agent. */
+export interface OwnerApproval {
+  /** What the agent wants to act on. It has one question at a time. */
+  subject: string
+  status: 'pending' | 'approved' | 'declined' | 'expired'
+  asked: AskedOwner
+}
+
+/** The window is in the owner's hands. */
+export interface HandOver {
+  reason: NeedsOwnerReason
+  asked: AskedOwner
+  /** Where she has been. */
+  readonly sites: Set<string>
+}
+
+/** What the page may send because of one action. */
+export interface ChangeWindow {
+  untilMs: number
+  actionClass: JudgedClass
+  site: string
+  /** The page on which it began. */
+  fromUrl: string
+  linkTarget: string | null
+  expected: { method: string; url: string; bodyDigest: string } | null
+  /** It is Tavra's own sign-in. */
+  isSignIn: boolean
+  /** The change, or the address that was asked for, has been let through. */
+  isSent: boolean
+  sentUrl: string | null
+  /** Until when the site may lead on to the page that answers it. */
+  answerUntilMs: number
+  /** The page goes on by itself, and no longer where the site's answer leads. */
+  isOwnWay: boolean
+  /** The gate has kept the page from going on after a change that was let through. */
+  hasRefusedWay: boolean
+  /** The page wanted to change something and wasn't let. */
+  hasRefusedChange: boolean
+  /** The page wanted to open another window, and that was what the action was for. */
+  hasRefusedWindow: boolean
+}
+
+export interface TypedLogin {
+  what: 'user_name' | 'password'
+  /** Of the page that got it. */
+  url: string
 }
 
 export interface BrowserSession {
@@ -57,10 +104,18 @@ export interface BrowserSession {
   /** The page that the owner has let the agent read, where each reading needs her yes. */
   readableDocument: string | null
 
+  /** Whether the gate has refused a change since the agent's last click or text. On the page it may look done. */
+  lateRefusal: 'unwatched' | 'none' | 'untold'
+
   readonly redactor: DigestRedactor
-  signIns: number
-  /** Tavra has just signed in, and the agent has done nothing since: the site may still ask for a code. */
-  isSigningIn: boolean
+  /** Where Tavra or the owner has signed in. If such a site wants the password again, it is for something else. */
+  readonly signedInSites: Set<string>
+  /** What Tavra has typed last, while the agent has done nothing since: what the site asks for next belongs to it. */
+  lastTyped: TypedLogin | null
+  /** The address that the agent has opened last. */
+  wantedUrl: string
+  /** The page has come by a form that the agent has sent. Where that might have mattered, links don't end it. */
+  ledByForm: 'no' | 'harmless' | 'serious'
 }
 
 /** A session that waits for its window. */
@@ -84,9 +139,12 @@ export function newSession(grant: BrowserGrant, limits: GrantLimits, services: S
     agentsDocument: null,
     readSites: new Set(),
     readableDocument: null,
+    lateRefusal: 'unwatched',
     redactor: createDigestRedactor(),
-    signIns: 0,
-    isSigningIn: false,
+    signedInSites: new Set(),
+    lastTyped: null,
+    wantedUrl: '',
+    ledByForm: 'no',
   }
 }
 

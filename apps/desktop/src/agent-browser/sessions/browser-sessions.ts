@@ -9,6 +9,7 @@ import { createTurns } from '@orvane-tavra/durable-rows'
 import type { CreateBrowserDriver } from '../driver/browser-driver.ts'
 import { clickElement, typeText } from '../gate/act-on-element.ts'
 import { BrowserRefusal, ownerIsNeeded, type Refusal, type RefusalCode } from '../gate/browser-refusal.ts'
+import { lateRefusalTeller } from '../gate/late-refusal.ts'
 import { openPage } from '../gate/open-page.ts'
 import { readPage } from '../gate/read-page.ts'
 import { allowsRequest, noteRefusedWindow } from '../network/network-gate.ts'
@@ -188,16 +189,17 @@ export function createBrowserSessions({
     const session = live.get(id)
     if (!session) return endedAnswer(id)
     return session.inTurn(async () => {
+      const tell = lateRefusalTeller(session)
       try {
         if (session.hasEnded) return endedAnswer(id)
         passGate(session)
         const view = await call(session)
-        return session.hasEnded ? endedAnswer(id) : view
+        return session.hasEnded ? endedAnswer(id) : tell(view)
       } catch (error) {
         if (session.hasEnded) return endedAnswer(id)
         if (!(error instanceof BrowserRefusal)) throw error
         if (error.sessionEnd) await end(id, error.sessionEnd)
-        return error.answer
+        return tell(error.answer)
       }
     })
   }
@@ -216,7 +218,7 @@ export function createBrowserSessions({
   function act<View>(call: (session: BrowserSession, args: Arguments) => Promise<View>) {
     return (id: string, args: Arguments = {}) =>
       serve(id, (session) => {
-        session.isSigningIn = false
+        session.lastTyped = null
         return call(session, args)
       })
   }

@@ -7,15 +7,9 @@
 import { assertLive, BrowserRefusal, ownerIsNeeded } from '../gate/browser-refusal.ts'
 import { record } from '../gate/record-decision.ts'
 import type { NeedsOwnerReason } from '../owner/needs-owner.ts'
-import type { AskedOwner } from '../owner/owner-queue.ts'
 import { callPage } from '../page/page-controller.ts'
 import { siteOf } from '../rules/allowed-sites.ts'
-import type { BrowserSession } from '../sessions/browser-session.ts'
-
-export interface HandOver {
-  reason: NeedsOwnerReason
-  asked: AskedOwner
-}
+import type { BrowserSession, HandOver } from '../sessions/browser-session.ts'
 
 /** Always fails, with what the agent is to hear. */
 export function handOver(session: BrowserSession, reason: NeedsOwnerReason): never {
@@ -26,8 +20,9 @@ export function handOver(session: BrowserSession, reason: NeedsOwnerReason): nev
 function begin(session: BrowserSession, reason: NeedsOwnerReason): HandOver {
   assertLive(session)
   const { id: sessionId, driver, services } = session
-  const asked = services.owner.ask({ kind: 'needs_owner', sessionId, site: siteOf(driver.url()), reason })
-  const current: HandOver = { reason, asked }
+  const site = siteOf(driver.url())
+  const asked = services.owner.ask({ kind: 'needs_owner', sessionId, site, reason })
+  const current: HandOver = { reason, asked, sites: new Set([site]) }
   session.handOver = current
   session.changeWindow = null
   record(session, 'unknown', 'asked')
@@ -55,11 +50,19 @@ export function windowWasClosed(session: BrowserSession) {
 async function takeBack(session: BrowserSession, current: HandOver) {
   if (session.handOver !== current) return
   session.isBarrierDue = true
+  if (!(await stillWantsLogin(session, current))) for (const site of current.sites) session.signedInSites.add(site)
   await closeOwnersPage(session).catch(() => {})
   if (session.handOver !== current) return
   session.handOver = null
   session.driver.hide()
   session.services.changed()
+}
+
+/** She may have solved no more than a captcha. Whatever else she was asked for belongs to signing in. */
+async function stillWantsLogin({ driver }: BrowserSession, { reason }: HandOver): Promise<boolean> {
+  if (reason !== 'captcha') return false
+  const page = await callPage(driver, 'probe', []).catch(() => null)
+  return page !== null && !page.error && (page.login !== null || page.userName !== null)
 }
 
 /**

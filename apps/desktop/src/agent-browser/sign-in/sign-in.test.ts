@@ -80,17 +80,15 @@ it('types no password where the page for the user name has led to another site',
 })
 
 const passwordForm = { ...NO_FORM, fieldCount: 2, passwordCount: 1 }
-it.each<[string, PlayedElement]>([
-  ['deletes the account', { label: 'Delete my account' }],
-  ['sends money', { label: 'Send money' }],
-  ['saves a new password', { label: 'Save', form: { ...passwordForm, hasNewPassword: true } }],
-  ['saves what looks like one', { label: 'Save' }],
-  ['signs in to pay', { label: 'Sign in', form: { ...passwordForm, action: '/checkout' } }],
-  ['signs in by a script', { label: 'Sign in', submit: null }],
-])('leaves a form to the owner, untouched, whose button %s', async (_what, button) => {
+it.each<[string, PlayedElement, string]>([
+  ['sends money', { label: 'Send money' }, 'password_again'],
+  ['saves a new password', { label: 'Save', form: { ...passwordForm, hasNewPassword: true } }, 'password_again'],
+  ['signs in to pay', { label: 'Sign in', form: { ...passwordForm, action: '/checkout' } }, 'password_again'],
+  ['signs in by a script', { label: 'Sign in', submit: null }, 'sign_in_unsupported'],
+])('leaves a form to the owner, untouched, whose button %s', async (_what, button, reason) => {
   const press = vi.fn()
   const { open, window, asked } = await withLogin({ '/login': loginPage('/home', { ...button, press }) })
-  expect(await open('/login')).toMatchObject(needsOwner('sign_in_unsupported'))
+  expect(await open('/login')).toMatchObject(needsOwner(reason))
   expect([window.typed, asked, press.mock.calls]).toEqual([[], [], []])
 })
 
@@ -98,6 +96,8 @@ it.each([
   ['/settings/security', 'Confirm'],
   ['/settings/%73ecurity', 'Verify'],
   ['/account/change-email', 'Save'],
+  ['/settings/security', 'Log in'],
+  ['/konto/sicherheit', 'Anmelden'],
 ])('asks nobody to sign in for a page that is never for the agent: %s with "%s"', async (path, label) => {
   const { open, read, window, owner } = await withLogin({ [path]: loginPage('/home', { label }) })
   const denied = { ok: false, code: 'ACTION_DENIED', class: 'account_security' }
@@ -106,14 +106,14 @@ it.each([
 })
 
 it.each([
-  ['/settings/security', 'Log in'],
   ['/sessions/new', 'Anmelden'],
   ['/login/password', 'Continue'],
   ['https://login.shop.example/challenge/password', 'Next'],
-])('lets the owner sign in where only the address sounds like account security: %s', async (path, label) => {
+])('signs in where only the address sounds like account security: %s', async (path, label) => {
   const grant = { allowedHosts: ['shop.example', 'login.shop.example'] }
-  const { open } = await withLogin({ [path]: loginPage('/home', { label }) }, { grant })
-  expect(await open(path)).toMatchObject(needsOwner('sign_in_unsupported'))
+  const { open, window } = await withLogin({ [path]: loginPage('/home', { label }) }, { grant })
+  await open(path)
+  expect(window.typed).toHaveLength(2)
 })
 
 it('types no code that doesn’t belong to its own sign-in', async () => {
@@ -158,11 +158,23 @@ it('says where a sign-in leads that the session may not follow', async () => {
   expect(await open('/login')).toEqual({ ok: false, code: 'SITE_NOT_ALLOWED', site: 'id.example' })
 })
 
-it('signs in twice at most', async () => {
-  const { open, window } = await withLogin({ '/login': loginPage() })
-  for (let time = 0; time < 2; time++) expect(await open('/login')).toMatchObject({ ok: true })
-  expect(await open('/login')).toMatchObject(needsOwner('sign_in_failed'))
-  expect(window.typed).toHaveLength(4)
+it('signs in once on each site: who asks again wants the password for something else', async () => {
+  const { open, window, ownerSays } = await withLogin({ '/login': loginPage() })
+  expect(await open('/login')).toMatchObject({ ok: true })
+  expect(await open('/login')).toMatchObject(needsOwner('password_again'))
+  expect(await ownerSays('done')).toContain('The site wants the password for something other than signing in.')
+  expect(window.typed).toHaveLength(2)
+})
+
+it('types nothing where the owner has signed in herself', async () => {
+  const { open, window, ownerSays } = await withLogin({
+    '/login': loginPage('/home', { submit: null }),
+    '/reauth': loginPage(),
+  })
+  expect(await open('/login')).toMatchObject(needsOwner('sign_in_unsupported'))
+  await ownerSays('done')
+  expect(await open('/reauth')).toMatchObject(needsOwner('password_again'))
+  expect(window.typed).toEqual([])
 })
 
 it('types nothing where the owner has ruled out forms', async () => {

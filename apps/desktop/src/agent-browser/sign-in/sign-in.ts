@@ -6,8 +6,8 @@
  */
 import { askPage, assertNoSiteRefused, readFromPage } from '../gate/ask-page.ts'
 import { BrowserRefusal } from '../gate/browser-refusal.ts'
-import { assertNotAboutSecurity } from '../gate/page-views.ts'
 import { record } from '../gate/record-decision.ts'
+import { waitForSending, waitForWayOn } from '../gate/wait-for-way-on.ts'
 import { openChangeWindow } from '../network/change-window.ts'
 import type { NeedsOwnerReason } from '../owner/needs-owner.ts'
 import type { ElementDescriptor, PageProbe } from '../page/page-answers.ts'
@@ -16,32 +16,39 @@ import { siteOf } from '../rules/allowed-sites.ts'
 import type { BrowserSession } from '../sessions/browser-session.ts'
 import { handOver } from './hand-over.ts'
 import type { LentLogin } from './login-lender.ts'
-import { isCodeButton, isPlainSignIn, isSignInButton, isUserNameButton } from './sign-in-buttons.ts'
-
-const MAX_SIGN_INS = 2
+import { type LoginPage, type LoginPurpose, purposeOf, purposeOfNext } from './login-purpose.ts'
+import { hasSignedIn } from './signed-in-sites.ts'
 
 /** Null when all went well. `no_answer`: the form was sent, and no page came. */
 type Outcome = NeedsOwnerReason | 'no_answer' | null
 
-/** A form whose button was judged. */
-interface JudgedForm {
-  document: string
-  submitId: string
-  button: ElementDescriptor
-}
+/** What a page asks for. */
+type Asked = 'user_name' | 'password' | 'code'
 
 type ProbedPage = PageProbe & { document: string }
+
+interface LoginForm {
+  asked: Asked
+  page: ProbedPage
+  /** "failed" where the sign-in that Tavra has just sent is asked for again. */
+  purpose: LoginPurpose | 'failed'
+  /** The button that sends it, or null when the browser itself doesn't send it: the gate would refuse what a script sends. */
+  button: (ElementDescriptor & { id: string }) | null
+}
 
 /** Returns whether it has signed in. Fails when that is the owner's to do, or not allowed. */
 export async function signInIfAsked(session: BrowserSession): Promise<boolean> {
   const page = await readFromPage(session, 'probe', [])
   if (page.document === session.ownersDocument) return false
-  const userNameForm = await judgeUserName(session, page)
-  if (!asksForLogin(page) && !asksForCode(page) && !userNameForm) {
-    session.isSigningIn = false
-    return false
+  const form = await findForm(session, page)
+  if (!form) return false
+
+  const { purpose, asked } = form
+  if (purpose === 'delete' || purpose === 'account_security') {
+    record(session, purpose, 'blocked')
+    throw new BrowserRefusal('ACTION_DENIED', { class: purpose })
   }
-  if (asksForLogin(page)) await assertSignsIn(session, page)
+  if (purpose === 'other' || purpose === 'failed') return handOver(session, reasonFor(session, form))
 
   const { grant, services } = session
   const { itemId } = grant
@@ -51,136 +58,163 @@ export async function signInIfAsked(session: BrowserSession): Promise<boolean> {
     record(session, 'form_fill', 'blocked')
     throw new BrowserRefusal('ACTION_DENIED', { class: 'form_fill' })
   }
-  if (session.signIns >= MAX_SIGN_INS) return handOver(session, 'sign_in_failed')
-  const form = asksForLogin(page) ? await judgeLogin(session, page) : (userNameForm ?? (await judgeCode(session, page)))
-  if (!form) return handOver(session, 'sign_in_unsupported')
+  if (!form.button) return handOver(session, asked === 'code' ? 'two_factor_code' : 'sign_in_unsupported')
 
   // Where the page wanted to go before has nothing to do with the sign-in.
   session.driver.takeBlocked()
-  session.signIns++
   const { origin, host: site } = new URL(form.button.pageUrl)
   record(session, 'form_fill', 'allowed', site)
   let outcome: Outcome
   try {
     outcome = await credentials.withLogin({ itemId, site, origin, sessionId: session.id }, (login) => {
       session.redactor.add(login.password)
-      const enter = userNameForm ? enterUserName : asksForLogin(page) ? enterLogin : enterCode
-      return enter(session, page, form, login)
+      return enter(session, form, login, origin)
     })
   } catch {
     outcome = 'sign_in_unsupported'
   }
-  // Nothing that the page sends later rides on the sign-in.
-  session.changeWindow = null
   assertNoSiteRefused(session)
+  if (session.changeWindow?.isSignIn && session.changeWindow.hasRefusedWay) outcome = 'way_stopped'
   if (outcome === 'no_answer') throw new BrowserRefusal('PAGE_UNAVAILABLE')
-  return outcome ? handOver(session, outcome) : true
+  if (outcome) return handOver(session, outcome)
+  if (session.signedInSites.has(site)) session.signedInSites.add(siteOf(session.driver.url()))
+  // The page behind it may want the login too, and for something else.
+  await signInIfAsked(session)
+  return true
 }
 
-/** Fails on a page about the account's security that asks for the password again: the agent may never see it. */
-async function assertSignsIn(session: BrowserSession, { login, document }: ProbedPage) {
-  const { url, path, elements } = await readFromPage(session, 'snapshotInternal', [], document)
-  const button = elements.find(({ id }) => id === login?.submitId)
-  if (!isPlainSignIn(url, button?.label ?? '')) assertNotAboutSecurity(session, path)
+/** Returns null where nobody is asked for a login. */
+async function findForm(session: BrowserSession, page: ProbedPage): Promise<LoginForm | null> {
+  const { login, otp, userName, document } = page
+  const asked = askedOn(page)
+  const field = asked === 'password' ? login : asked === 'code' ? otp : userName
+  if (!asked || !field) return null
+
+  const button = field.submitId ? await describeButton(session, field.submitId, document) : null
+  const form = { asked, page, button: button?.submit ? button : null }
+  const { url, title, headings } = await readFromPage(session, 'snapshotInternal', [], document)
+  const words = {
+    address: session.driver.url() || url,
+    title,
+    headings: [...headings, ...page.headings],
+    about: page.about,
+    label: button?.label ?? '',
+    action: button?.form?.action ?? '',
+    money: button?.money ?? { amount: null, currency: null, recipient: null },
+  }
+  const purpose = belongsToSignIn(session, asked) ? purposeOfNext(words) : purposeOfFirst(session, form, words)
+  // A field for an address of mail can be for anything.
+  const isAskedAgain = purpose === 'failed' && session.lastTyped?.what === 'user_name'
+  const isForLogin = purpose === 'sign_in' && (userName?.isCertain || form.button !== null)
+  return asked === 'user_name' && !isForLogin && !isAskedAgain ? null : { ...form, purpose }
 }
 
-/** Some sites ask for the password on the next page. */
-async function enterUserName(
+function askedOn({ login, otp, userName }: PageProbe): Asked | null {
+  if (login && !login.passwordFilled) return 'password'
+  if (otp && !otp.filled) return 'code'
+  return userName && !userName.filled ? 'user_name' : null
+}
+
+async function describeButton(session: BrowserSession, id: string, document: string) {
+  const answer = await askPage(session, 'describe', [id, 'click'], document)
+  // Behind the barrier, Tavra has typed already.
+  return answer.error ? null : { ...answer.descriptor, id }
+}
+
+/**
+ * A user name leads to the password, and a password to a code, on the same site. But once the agent is where it wanted to go,
+ * the sign-in is over, and a code confirms something else.
+ */
+function belongsToSignIn({ lastTyped, wantedUrl, driver }: BrowserSession, asked: Asked): boolean {
+  if (!lastTyped) return false
+  const here = driver.url()
+  const isThere = placeOf(here) === placeOf(wantedUrl) && placeOf(here) !== placeOf(lastTyped.url)
+  const expected = { user_name: 'password', password: 'code' } as const
+  return expected[lastTyped.what] === asked && siteOf(lastTyped.url) === siteOf(here) && !isThere
+}
+
+function purposeOfFirst(
   session: BrowserSession,
-  page: ProbedPage,
-  form: JudgedForm,
-  login: LentLogin,
-): Promise<Outcome> {
-  if (!login.username) return 'sign_in_unsupported'
-  await readFromPage(session, 'fill', [page.userName!.inputId, login.username], form.document)
-  const failure = await send(session, form)
-  if (failure) return failure
+  { asked, page, button }: Omit<LoginForm, 'purpose'>,
+  words: LoginPage,
+): LoginForm['purpose'] {
+  const purpose = purposeOf(words)
+  // A page that asks for a code tells nothing of the account.
+  if (asked === 'code') return purpose === 'delete' ? 'delete' : 'other'
+  if (purpose !== 'sign_in') return purpose
+  const { fieldCount = 0, passwordCount = 0, hasNewPassword = false, hasPayment = false } = button?.form ?? {}
+  const isWhole = page.login ? page.login.hasUserName : fieldCount <= 2
+  const isNewAccount = passwordCount > 1 || hasNewPassword || hasPayment
+  if (!isWhole || isNewAccount) return 'other'
+  const { lastTyped, ledByForm, driver } = session
+  const site = siteOf(driver.url())
+  if (lastTyped) return siteOf(lastTyped.url) === site ? 'failed' : 'other'
+  return ledByForm === 'no' && !hasSignedIn(session, site) ? 'sign_in' : 'other'
+}
 
-  const next = await readFromPage(session, 'probe', [])
-  if (!asksForLogin(next)) return (await judgeUserName(session, next)) ? 'sign_in_failed' : null
-  const nextForm = await judgeLogin(session, next)
+function reasonFor({ lastTyped }: BrowserSession, { asked, purpose }: LoginForm): NeedsOwnerReason {
+  if (purpose === 'failed') return 'sign_in_failed'
+  // A user name can also lead to the sign-in of another site.
+  return asked === 'code' || lastTyped?.what === 'user_name' ? 'sign_in_unsupported' : 'password_again'
+}
+
+const placeOf = (address: string) => address.replace(/[?#].*/, '')
+
+/** Fills in what the page asks for, and then what the next ones do. */
+async function enter(session: BrowserSession, form: LoginForm, login: LentLogin, origin: string): Promise<Outcome> {
+  const { asked, page, button } = form
+  const code = asked === 'code' ? login.totp() : null
+  if (asked === 'code' && !(button && code)) return 'two_factor_code'
   // The vault has lent the login to the first page, and so to no other site.
-  if (!nextForm || originOf(nextForm) !== originOf(form)) return 'sign_in_unsupported'
-  return enterLogin(session, next, nextForm, login)
-}
-
-async function enterLogin(
-  session: BrowserSession,
-  page: ProbedPage,
-  form: JudgedForm,
-  login: LentLogin,
-): Promise<Outcome> {
-  const { usernameId, passwordId } = page.login!
-  if (usernameId && login.username) await readFromPage(session, 'fill', [usernameId, login.username], form.document)
-  await readFromPage(session, 'fill', [passwordId, login.password], form.document)
-  const failure = await send(session, form)
+  if (!button || new URL(button.pageUrl).origin !== origin) return 'sign_in_unsupported'
+  const fill = (id: string, text: string) => readFromPage(session, 'fill', [id, text], page.document)
+  if (typeof code === 'string') {
+    session.redactor.add(code)
+    await fill(page.otp!.inputId, code)
+  } else if (asked === 'user_name') {
+    if (!login.username) return 'sign_in_unsupported'
+    await fill(page.userName!.inputId, login.username)
+  } else {
+    const { usernameId, hasUserName, passwordId } = page.login!
+    if (usernameId && hasUserName && login.username) await fill(usernameId, login.username)
+    await fill(passwordId, login.password)
+    session.signedInSites.add(siteOf(button.pageUrl))
+  }
+  const failure = await send(session, page.document, button)
   if (failure) return failure
 
-  session.isSigningIn = true
-  const next = await readFromPage(session, 'probe', [])
-  if (asksForLogin(next)) return 'sign_in_failed'
-  if (asksForCode(next)) return enterCode(session, next, await judgeCode(session, next), login)
-  return next.login && !asksForCode(page) ? 'sign_in_failed' : null
+  session.lastTyped = asked === 'code' ? null : { what: asked, url: button.pageUrl }
+  const next = await findNextForm(session, page.document)
+  if (next === 'same_page') return 'sign_in_failed'
+  return next?.purpose === 'sign_in' ? enter(session, next, login, origin) : null
 }
 
-async function enterCode(
-  session: BrowserSession,
-  page: ProbedPage,
-  form: JudgedForm | null,
-  login: LentLogin,
-): Promise<Outcome> {
-  const code = login.totp()
-  if (typeof code !== 'string' || !code || !page.otp?.submitId) return 'two_factor_code'
-  if (!form) return 'sign_in_unsupported'
-  session.redactor.add(code)
-  await readFromPage(session, 'fill', [page.otp.inputId, code], form.document)
-  return send(session, form)
+/** Returns null where nothing more belongs to the sign-in, or the page is still on its way: it is looked at again then. */
+async function findNextForm(session: BrowserSession, document: string): Promise<LoginForm | 'same_page' | null> {
+  try {
+    const next = await readFromPage(session, 'probe', [])
+    if (next.document === document) return 'same_page'
+    const asked = askedOn(next)
+    return asked && belongsToSignIn(session, asked) ? await findForm(session, next) : null
+  } catch {
+    return null
+  }
 }
 
 /** Presses the button, and lets through the one request that it stands for. */
-async function send(session: BrowserSession, { document, submitId, button }: JudgedForm): Promise<Outcome> {
-  const { submit } = await readFromPage(session, 'submitInfo', [submitId], document)
+async function send(session: BrowserSession, document: string, button: LoginForm['button'] & object): Promise<Outcome> {
+  const { submit } = await readFromPage(session, 'submitInfo', [button.id], document)
   // The page has turned the form elsewhere since it was judged.
   if (!submit || submit.url !== button.submit?.url) return 'sign_in_unsupported'
-  const changeWindow = openChangeWindow(session, { actionClass: 'form_fill', site: siteOf(button.pageUrl), submit })
-  await readFromPage(session, 'tavraClick', [submitId], document)
-  const hasSettled = await session.driver.settle()
-  if (!changeWindow.isSent) return 'sign_in_unsupported'
+  const site = siteOf(button.pageUrl)
+  const changeWindow = openChangeWindow(session, { actionClass: 'form_fill', site, submit, isSignIn: true })
+  await readFromPage(session, 'tavraClick', [button.id], document)
+  await waitForSending(session, changeWindow)
+  const hasSettled = await waitForWayOn(session, changeWindow)
+  if (!changeWindow.isSent) {
+    // Nothing of it may go late.
+    session.changeWindow = null
+    return 'sign_in_unsupported'
+  }
   return hasSettled ? null : 'no_answer'
-}
-
-async function judgeUserName(session: BrowserSession, page: ProbedPage): Promise<JudgedForm | null> {
-  return judge(session, page.document, page.userName?.submitId, isUserNameButton)
-}
-
-async function judgeLogin(session: BrowserSession, page: ProbedPage): Promise<JudgedForm | null> {
-  return judge(session, page.document, page.login?.submitId, isSignInButton)
-}
-
-/** Elsewhere a code confirms something, and only the owner knows what. */
-async function judgeCode(session: BrowserSession, page: ProbedPage): Promise<JudgedForm | null> {
-  return session.isSigningIn ? judge(session, page.document, page.otp?.submitId, isCodeButton) : null
-}
-
-async function judge(
-  session: BrowserSession,
-  document: string,
-  submitId: string | null | undefined,
-  isRight: (button: ElementDescriptor) => boolean,
-): Promise<JudgedForm | null> {
-  if (!submitId) return null
-  const answer = await askPage(session, 'describe', [submitId, 'click'], document)
-  // A form that isn't sent by the browser itself would be refused once the password stands in it.
-  if (answer.error || !answer.descriptor.submit || !isRight(answer.descriptor)) return null
-  return { document, submitId, button: answer.descriptor }
-}
-
-const originOf = ({ button }: JudgedForm) => new URL(button.pageUrl).origin
-
-function asksForLogin({ login }: PageProbe): boolean {
-  return login !== null && !login.passwordFilled
-}
-
-function asksForCode({ otp }: PageProbe): boolean {
-  return otp !== null && !otp.filled
 }

@@ -4,12 +4,15 @@ import type { BrowserDriver, CreateBrowserDriver, DriverOptions, PageRequest } f
 import type { ElementDescriptor, ExpectedView, PageElement, PageProbe } from '../page/page-answers.ts'
 
 export interface PlayedElement extends Partial<ElementDescriptor> {
+  /** What stands in a field. */
+  value?: string
   /** What the page does when it is clicked. */
   press?: (window: PlayedWindow) => unknown
 }
 
 export interface PlayedPage {
   title?: string
+  headings?: string[]
   text?: string
   elements?: Record<string, PlayedElement>
   probe?: Partial<PageProbe>
@@ -98,7 +101,7 @@ function aWindow(pages: Record<string, PlayedPage>, options: DriverOptions) {
   const pageUrl = () => url.replace(/[?#].*/, '')
 
   function describe(id: string, kind: 'click' | 'type' = 'click'): ElementDescriptor {
-    const { press, ...element } = page.elements![id]!
+    const { press, value, ...element } = page.elements![id]!
     const field = kind === 'type' ? { type: 'text', autocomplete: '', name: '', protected: false } : null
     return {
       kind,
@@ -110,6 +113,9 @@ function aWindow(pages: Record<string, PlayedPage>, options: DriverOptions) {
       hrefFull: '',
       formActionFull: '',
       pageUrl: pageUrl(),
+      leadsHere: false,
+      opens: false,
+      about: '',
       money: NO_MONEY,
       submit: null,
       form: null,
@@ -121,12 +127,18 @@ function aWindow(pages: Record<string, PlayedPage>, options: DriverOptions) {
 
   function snapshot() {
     const elements = Object.entries(page.elements ?? {}).map(
-      ([id, { label = '', tag = 'button' }]): PageElement => ({ id, tag, label }),
+      ([id, { label = '', tag = 'button', value }]): PageElement => ({
+        id,
+        tag,
+        label,
+        ...(value !== undefined && { value }),
+      }),
     )
     return {
       url: pageUrl(),
       path: new URL(url).pathname,
       title: page.title ?? '',
+      headings: page.headings ?? [],
       text: page.text ?? '',
       elements,
       truncated: false,
@@ -165,12 +177,14 @@ function aWindow(pages: Record<string, PlayedPage>, options: DriverOptions) {
       return { ok: true }
     },
     probe() {
-      const { login = null, otp = null, userName = null, captcha = false } = page.probe ?? {}
+      const { login = null, otp = null, userName = null, captcha = false, about = '', headings = [] } = page.probe ?? {}
       return {
         login: login && { ...login, passwordFilled: login.passwordId in filled },
         otp: otp && { ...otp, filled: otp.inputId in filled },
         userName: userName && { ...userName, filled: userName.inputId in filled },
         captcha,
+        about,
+        headings,
       }
     },
   }

@@ -21,7 +21,7 @@ export function posting(path: string, body: string, next: string) {
   }
 }
 
-const login = { passwordId: 'e2', usernameId: 'e1', submitId: 'e3', passwordFilled: false }
+const login = { passwordId: 'e2', usernameId: 'e1', hasUserName: true, submitId: 'e3', passwordFilled: false }
 const otp = { inputId: 'e1', submitId: 'e3', filled: false }
 
 /** A sign-in form that leads to another page. */
@@ -35,7 +35,10 @@ export function loginPage(next = '/home', button: PlayedElement = {}): PlayedPag
 export function userNamePage(next: string, button: PlayedElement = {}): PlayedPage {
   const { submit, press } = posting('/who', 'all-of-it', next)
   const form = { ...NO_FORM, fieldCount: 1 }
-  return { probe: { userName: otp }, elements: { e1: {}, e3: { label: 'Next', form, submit, press, ...button } } }
+  return {
+    probe: { userName: { ...otp, isCertain: false } },
+    elements: { e1: {}, e3: { label: 'Next', form, submit, press, ...button } },
+  }
 }
 
 export function codePage(next = '/home', button: PlayedElement = {}): PlayedPage {

@@ -7,6 +7,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { finished } from 'node:stream/promises'
 import { setImmediate } from 'node:timers/promises'
+import { BROWSER_OPS, BROWSER_PATH } from '@orvane-tavra/tavra-agent/ticket'
 import { readStopEpoch } from '../../cloud-tickets/stop-epoch/stop-check.ts'
 import {
   CloudTicketFailure,
@@ -21,8 +22,6 @@ import type { BrowserSessions } from '../sessions/browser-sessions.ts'
 import type { EndCode } from '../sessions/end-codes.ts'
 import { statusOf } from './answer-status.ts'
 
-export const BROWSER_OPS = ['open', 'read', 'click', 'type', 'close'] as const
-export const BROWSER_PATH = new RegExp(`^/tavra-browser/v1/(${BROWSER_OPS.join('|')})$`)
 /** A ticket outlives its grant, so that the agent can still hear that the grant has expired. */
 export const END_GRACE_MS = 120_000
 
@@ -100,14 +99,14 @@ export function createBrowserAdmission({ sessions, epoch, onEpochMoved = () => {
   /** In the order in which a caller is told what is wrong. */
   async function answer(request: IncomingMessage): Promise<WireAnswer> {
     const [path = ''] = (request.url ?? '').split('?')
-    const [, operation] = BROWSER_PATH.exec(path) ?? []
+    const operation = BROWSER_OPS.find((name) => path === BROWSER_PATH + name)
     if (!operation || request.method !== 'POST') throw new WireRefusal(404, 'NOT_FOUND')
     const ticket = tickets.get(digestOf(bearerOf(request)))
     if (!ticket) throw new WireRefusal(401, 'UNAUTHORIZED')
     if (!isJson(request)) throw new WireRefusal(415, 'BAD_REQUEST', { message: 'json required' })
     const args = await readArguments(request)
     await assertNotStopped(ticket)
-    const body = await sessions[operation as (typeof BROWSER_OPS)[number]](ticket.sessionId, args)
+    const body = await sessions[operation](ticket.sessionId, args)
     return { status: statusOf(body), body }
   }
 

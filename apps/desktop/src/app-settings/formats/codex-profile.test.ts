@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { cpuMsOf } from '../../../../../packages/local-agents/test/cpu-time.ts'
 import { codexGatewayProfileToml } from './codex-profile.ts'
 import { aConnection, NEXT_TOKEN, refusal, TOKEN, theNextConnection } from './test/a-connection.ts'
 
@@ -54,10 +55,9 @@ it.each([
   ['a list over several lines', `${PROFILE}[features]\nnotify = [\n  "a", # [b]\n]\r\n`],
   ['a very long value', `${PROFILE}[a]\nb = "${'\\"'.repeat(400_000)}"\n`],
   ['a value with very many line separators', `${PROFILE}[a]\nb = "${'\u2028'.repeat(100_000)}"\n`],
-])('keeps %s byte for byte', (_what, profile) => {
-  const start = performance.now()
-  expect(codexGatewayProfileToml(profile, next) === renewed(profile)).toBe(true)
-  expect(performance.now() - start).toBeLessThan(1000)
+])('keeps %s byte for byte, in a moment', async (_what, profile) => {
+  const renew = () => expect(codexGatewayProfileToml(profile, next) === renewed(profile)).toBe(true)
+  expect(await cpuMsOf(renew)).toBeLessThan(1000)
 })
 
 const table = '[model_providers.tavra_gateway]\n'

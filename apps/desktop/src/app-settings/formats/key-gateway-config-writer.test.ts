@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest'
+import { cpuMsOf } from '../../../../../packages/local-agents/test/cpu-time.ts'
 import type { ConfigUpdater } from '../updaters/config-updater.ts'
 import {
   type ConfigWriterHooks,
@@ -119,9 +120,8 @@ it.each([
 it('writes almost 1 MiB of settings without holding up the app', async () => {
   const models = Array.from({ length: 9000 }, (_, index) => ({ name: `Model "${index}"`, price: index * 1.5 }))
   const { files, write } = aWriter({ '/opencode.json': merged({ models }) })
-  const start = performance.now()
-  await write(gateway, { readOpenCodeJsonc: () => '/* '.repeat(300_000).concat('*/') })
-  expect(performance.now() - start).toBeLessThan(500)
+  const readOpenCodeJsonc = () => '/* '.repeat(300_000).concat('*/')
+  expect(await cpuMsOf(() => write(gateway, { readOpenCodeJsonc }))).toBeLessThan(500)
   expect(files['/opencode.json']).toBe(merged({ models, providers: { openai: OURS } }))
 })
 

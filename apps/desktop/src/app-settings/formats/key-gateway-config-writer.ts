@@ -7,13 +7,12 @@ import type { GatewayApp } from '../../gateway/apps-and-providers.ts'
 import { ConfigError } from '../config-error.ts'
 import { assertSession, type ConfigTransform, type ConfigUpdater, sessionTest } from '../updaters/config-updater.ts'
 import { updatePrivateGatewayConfig } from '../updaters/linux-config-updater.ts'
-import { codexGatewayProfileToml } from './codex-profile.ts'
 import { connection, type GatewayConnection } from './connection.ts'
 import { withChanges } from './json-layout.ts'
 import { parseWithoutLoss, readSettings } from './json-texts.ts'
 import { assertKnownClineFormat, type FormatOptions, mergeSettings } from './merge-key-gateway-config.ts'
 import { assertNoLaterOverride } from './opencode-config.ts'
-import { orvaneCodeGatewayConfigJson } from './orvane-code-config.ts'
+import { OWN_SETTINGS_FILES } from './own-settings-files.ts'
 
 /** Reads and writes the text of settings as `JSON` does. */
 export interface SettingsCodec {
@@ -69,10 +68,11 @@ function transformFor(
   options: ConfigWriterOptions,
 ): ConfigTransform {
   const { jsonCodec = STRICT_JSON, tomlCodec } = options
-  if (gateway.app === 'orvane-code') return (text) => orvaneCodeGatewayConfigJson(text, gateway)
-  if (gateway.app === 'codex' && !tomlCodec) return (text) => codexGatewayProfileToml(text, gateway)
+  const mergesCodex = gateway.app === 'codex' && tomlCodec !== undefined
+  const newText = OWN_SETTINGS_FILES[gateway.app]
+  if (newText && !mergesCodex) return (text) => newText(text, gateway)
 
-  const codec = gateway.app === 'codex' ? tomlCodec : jsonCodec
+  const codec = mergesCodex ? tomlCodec : jsonCodec
   if (typeof codec?.parse !== 'function' || typeof codec.stringify !== 'function') {
     throw new ConfigError('config_codec_required')
   }

@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { cpuMsOf } from '../../../../../packages/local-agents/test/cpu-time.ts'
 import { mergeKeyGatewayConfig, mergeSettings } from './merge-key-gateway-config.ts'
 import { assertNoLaterOverride } from './opencode-config.ts'
 import { aConnection, refusal, TOKEN, theNextConnection } from './test/a-connection.ts'
@@ -128,11 +129,9 @@ it.each([
   expect(() => assertNoLaterOverride(jsonc, ['openai'])).not.toThrow()
 })
 
-it('refuses a later file at once that breaks off in a long text', () => {
-  const start = performance.now()
+it('refuses a later file at once that breaks off in a long text', async () => {
   const read = () => assertNoLaterOverride(`{ "a": "${'\\"'.repeat(50_000)}\\`, ['openai'])
-  expect(read).toThrow(refusal('config_parse_failed'))
-  expect(performance.now() - start).toBeLessThan(500)
+  expect(await cpuMsOf(() => expect(read).toThrow(refusal('config_parse_failed')))).toBeLessThan(500)
 })
 
 it('refuses a later file that it can’t read, without a word of it', () => {

@@ -16,6 +16,7 @@ import {
 import { basename, dirname, join } from 'node:path'
 import { afterEach, describe, expect, it, vi } from 'vitest'
 import { aFolder } from '../../../../../packages/local-agents/test/a-folder.ts'
+import { cpuMsOf } from '../../../../../packages/local-agents/test/cpu-time.ts'
 import { aConnection, refusal, theNextConnection } from '../formats/test/a-connection.ts'
 import type { FileSystem } from '../updaters/found-file.ts'
 import { INHERITED, PRIVATE, playedAccessLists } from '../updaters/test/played-access-lists.ts'
@@ -105,9 +106,8 @@ describe.each(CONNECTABLE_APPS)('%s', (app) => {
     const { launcher, at } = await aHome()
     mkdirSync(dirname(at(file)), { recursive: true })
     put(at(file))
-    const start = performance.now()
-    await expect(launcher.write({ ...aConnection({ app }), backup: true })).rejects.toThrow(refusal(code))
-    expect(performance.now() - start).toBeLessThan(500)
+    const connect = () => launcher.write({ ...aConnection({ app }), backup: true })
+    expect(await cpuMsOf(() => expect(connect()).rejects.toThrow(refusal(code)))).toBeLessThan(500)
     expect(readdirSync(dirname(at(file)))).toHaveLength(1)
   })
 
@@ -270,17 +270,16 @@ describe('Codex’s own settings', () => {
     const connect = () => launcher.write(aConnection({ app: 'codex' }))
     await expect(connect()).rejects.toMatchObject({ code: 'codex_legacy_config' })
 
-    const start = performance.now()
+    const refuse = () => expect(connect()).rejects.toThrow(refusal('config_parse_failed'))
     rmSync(at('.codex/config.toml'))
     execFileSync('mkfifo', [at('.codex/config.toml')])
-    await expect(connect()).rejects.toThrow(refusal('config_parse_failed'))
+    await refuse()
     // The second says that it is a file, and empty, but has no end.
     for (const endless of ['/dev/zero', '/proc/self/pagemap']) {
       rmSync(at('.codex/config.toml'))
       symlinkSync(endless, at('.codex/config.toml'))
-      await expect(connect()).rejects.toThrow(refusal('config_parse_failed'))
+      expect(await cpuMsOf(refuse)).toBeLessThan(500)
     }
-    expect(performance.now() - start).toBeLessThan(500)
     expect(readdirSync(at('.codex'))).toEqual(['config.toml'])
   })
 })

@@ -9,9 +9,8 @@ import { dirname, join, resolve } from 'node:path'
 import type { GatewayApp } from '../../gateway/apps-and-providers.ts'
 import { detectCompetingCredentials } from '../competing-credentials.ts'
 import { ConfigError } from '../config-error.ts'
-import { codexGatewayProfileToml } from '../formats/codex-profile.ts'
 import { type ConfigWriterInput, createKeyGatewayConfigWriter } from '../formats/key-gateway-config-writer.ts'
-import { orvaneCodeGatewayConfigJson } from '../formats/orvane-code-config.ts'
+import { OWN_SETTINGS_FILES } from '../formats/own-settings-files.ts'
 import { type ConfigUpdater, textOf } from '../updaters/config-updater.ts'
 import type { FileSystem } from '../updaters/found-file.ts'
 import { updatePrivateGatewayConfig } from '../updaters/linux-config-updater.ts'
@@ -74,11 +73,10 @@ export function createGatewayConfigLauncher({
 
     const existing = readAppFile(file, fs)
     const keepCopy = () => backUp(file, now(), fs)
-    if (app !== 'opencode') {
+    const newText = OWN_SETTINGS_FILES[app]
+    if (newText) {
       // Somebody else's file is refused before it's copied.
-      const text = existing ? textOf(existing.bytes) : ''
-      if (app === 'codex') codexGatewayProfileToml(text, input)
-      else orvaneCodeGatewayConfigJson(text, input)
+      newText(existing ? textOf(existing.bytes) : '', input)
       if (input.backup === true) keepCopy()
     }
     if (platform === 'linux') makePrivate(file, fs)

@@ -1,8 +1,12 @@
 import { isAbsolute, join } from 'node:path'
+import { type ConnectableKeyAppId, KEY_APPS } from '@orvane-tavra/local-agents/key-apps'
+import { GATEWAY_APPS } from '../../gateway/apps-and-providers.ts'
 
-/** The apps whose settings can be written. Cline keeps its keys where only Cline itself gets at them. */
-export const CONNECTABLE_APPS = Object.freeze(['opencode', 'codex', 'orvane-code'] as const)
-export type ConnectableApp = (typeof CONNECTABLE_APPS)[number]
+/** The apps whose settings can be written. */
+export type ConnectableApp = ConnectableKeyAppId
+export const CONNECTABLE_APPS = Object.freeze(
+  GATEWAY_APPS.filter((app): app is ConnectableApp => KEY_APPS[app].connectable),
+)
 
 export function isConnectable(app: unknown): app is ConnectableApp {
   return CONNECTABLE_APPS.includes(app as ConnectableApp)

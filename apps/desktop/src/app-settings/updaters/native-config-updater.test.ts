@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, it, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { aFolder } from '../../../../../packages/local-agents/test/a-folder.ts'
 import { createNativeGatewayConfigUpdater } from './native-config-updater.ts'
 
@@ -18,7 +18,7 @@ const ANSWERS = {
 }
 
 /** An updater over a program that prints these answers. */
-async function anUpdater(answers: Partial<typeof ANSWERS & { endsAfter: string }> = {}, timeoutMs?: number) {
+async function anUpdater(answers: Partial<typeof ANSWERS & { endsAfter: string }> = {}) {
   const folder = await aFolder()
   writeFileSync(join(folder, 'answers'), JSON.stringify({ ...ANSWERS, ...answers }))
   const programs: Promise<unknown>[] = []
@@ -28,10 +28,10 @@ async function anUpdater(answers: Partial<typeof ANSWERS & { endsAfter: string }
     return child
   }
   return {
-    update: createNativeGatewayConfigUpdater({ launchHelper, timeoutMs }),
-    /** What the program was asked until its end. */
-    async requests() {
-      await Promise.all(programs)
+    update: createNativeGatewayConfigUpdater({ launchHelper }),
+    /** What the program was asked until its end, or so far. */
+    async requests({ soFar = false } = {}) {
+      if (!soFar) await Promise.all(programs)
       const lines = readFileSync(join(folder, 'requests'), 'utf8').trim().split('\n')
       return lines.map((text) => JSON.parse(text))
     },
@@ -66,11 +66,21 @@ it.each<[string, string, Parameters<typeof anUpdater>[0], string]>([
   ['answers twice',        'native_config_unexpected_response', { replace: PREPARED + PREPARED },                           'read replace'],
   ['never ends its line',  'native_config_frame_too_large',     { read: 'a'.repeat(2 ** 20 + 1) },                          'read'],
   ['ends early',           'native_config_helper_closed',       { replace: '', endsAfter: 'replace' },                      'read replace'],
-  ['is silent',            'native_config_timeout',             { replace: '' },                                            'read replace'],
 ])('refuses when the program %s', async (_what, code, answers, operations) => {
-  const { update, requests } = await anUpdater(answers, code === 'native_config_timeout' ? 1000 : undefined)
+  const { update, requests } = await anUpdater(answers)
   await expect(update('/settings.json', () => 'new')).rejects.toEqual(refusedWith(code))
   expect((await requests()).map(({ operation }) => operation).join(' ')).toBe(operations)
+})
+
+it('gives up a program that is silent for half a minute', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const { update, requests } = await anUpdater({ replace: '' })
+  const refused = expect(update('/settings.json', () => 'new')).rejects.toEqual(refusedWith('native_config_timeout'))
+  await expect.poll(() => requests({ soFar: true }).catch(() => [])).toHaveLength(2)
+  vi.advanceTimersByTime(30_000)
+  await refused
+  expect((await requests()).map(({ operation }) => operation)).toEqual(['read', 'replace'])
 })
 
 it.each([

@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { linkSync, mkdirSync, renameSync, rmSync, symlinkSync, truncateSync, utimesSync, writeFileSync } from 'node:fs'
 import { describe, expect, it, vi } from 'vitest'
+import { cpuMsOf } from '../../../../../packages/local-agents/test/cpu-time.ts'
 import { aSettingsFile } from './test/a-settings-file.ts'
 import { BOTH_UPDATERS } from './test/both-updaters.ts'
 
@@ -67,10 +68,7 @@ describe.each(Object.entries(BOTH_UPDATERS))('%s', (_name, update) => {
 
   it('writes settings of a whole megabyte in a moment', async () => {
     const { file, text } = await aSettingsFile('a'.repeat(2 ** 20))
-    const start = performance.now()
-    update(file, (old) => old.replaceAll('a', 'b'))
-    // A busy disk alone can take half a second.
-    expect(performance.now() - start).toBeLessThan(2000)
+    expect(await cpuMsOf(() => update(file, (old) => old.replaceAll('a', 'b')))).toBeLessThan(2000)
     expect(text()).toBe('b'.repeat(2 ** 20))
   })
 
@@ -89,9 +87,8 @@ describe.each(Object.entries(BOTH_UPDATERS))('%s', (_name, update) => {
     const { file } = await aSettingsFile('mine', 0o600)
     change(file)
     const transform = vi.fn(() => 'new')
-    const start = performance.now()
-    expect(() => update(file, transform)).toThrow(expect.objectContaining({ code }))
-    expect(performance.now() - start).toBeLessThan(500)
+    const refuse = () => expect(() => update(file, transform)).toThrow(expect.objectContaining({ code }))
+    expect(await cpuMsOf(refuse)).toBeLessThan(500)
     expect(transform).not.toHaveBeenCalled()
   })
 

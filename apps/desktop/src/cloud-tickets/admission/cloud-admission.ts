@@ -61,8 +61,8 @@ export function createCloudAdmission(options: CloudAdmissionOptions): CloudAdmis
   const { vault, budgetLedger, upstream, clock, context, isCurrent, epoch } = options
   if (!epoch) throw new TypeError('A stop-epoch reader is required for cloud tickets')
   const records = createCloudTicketRecords({ clock })
-  const calls = createCallsUnderWay()
-  /** The owners of the tickets whose limits go if the ticket is given to nobody. */
+  const calls = createCallsUnderWay(options.placeWaitMs)
+  /** Tickets that nobody has been handed yet, with their owners. If one ends before that, its limits leave the budget too. */
   const unsettled = new Map<string, string>()
 
   // Issuing

@@ -1,5 +1,4 @@
 import type { ServerResponse } from 'node:http'
-import { setTimeout as wait } from 'node:timers/promises'
 import { expect, it, vi } from 'vitest'
 import { createAsyncGatewayBudgetLedger } from '../../gateway/budget/budget-ledger.ts'
 import { aSlowDisk, rowsInMemory } from '../../gateway/test/a-gateway.ts'
@@ -81,13 +80,15 @@ it('takes any number of calls whose cost nobody knows, as long as there is money
 it('tells no answer as whole that breaks off, and keeps what was held for it', async () => {
   const { answers, issue } = await aCloudAdmission()
   const ticket = await issue()
+  const begun = Promise.withResolvers<void>()
   answers.toCalls = async (_request, response) => {
     response.writeHead(200, { 'content-type': 'text/event-stream' }).write('data: {}\n\n')
-    await wait(20)
+    await begun.promise
     response.destroy()
   }
   const answer = await ticket.send(TO_OPENAI)
   expect(answer.status).toBe(200)
+  begun.resolve()
   await expect(answer.text()).rejects.toThrow()
   expect(ticket.view().spentTotalNanos).toBe(HELD)
 })
@@ -149,12 +150,12 @@ it.each<[string, (setup: Setup, id: string) => unknown]>([
 })
 
 it('sends nothing for an agent that has left, and takes nothing for it', async () => {
-  const { gateway, callsReceived, fresh, issue } = await aCloudAdmission()
+  const { gateway, callsReceived, fresh, arrived, issue } = await aCloudAdmission()
   const ticket = await issue()
   const leaving = new AbortController()
   fresh.mockResolvedValueOnce(3).mockImplementationOnce(async () => {
     leaving.abort()
-    await wait(200)
+    await expect.poll(() => arrived[0]!.destroyed).toBe(true)
     return 3
   })
   await expect(ticket.send(TO_OPENAI, { signal: leaving.signal })).rejects.toThrow()
@@ -164,14 +165,12 @@ it('sends nothing for an agent that has left, and takes nothing for it', async (
 
 it('hands back what was held when the owner ends the ticket before the key is fetched', async () => {
   const disk = aSlowDisk()
-  const { admission, callsReceived, issue } = await aCloudAdmission({
-    budgetLedger: createAsyncGatewayBudgetLedger(disk),
-  })
+  const budgetLedger = createAsyncGatewayBudgetLedger(disk)
+  const { admission, callsReceived, issue } = await aCloudAdmission({ budgetLedger })
   const ticket = await issue()
   const goOn = disk.holdUp()
   const call = ticket.send(TO_OPENAI)
-  await expect.poll(() => admission.inFlight()).toBe(1)
-  await wait(10)
+  await expect.poll(() => budgetLedger.pending).toBe(1)
   admission.revoke(ticket.id)
   goOn()
   expect(await (await call).json()).toEqual({ error: 'gateway_interrupted' })
@@ -199,7 +198,7 @@ it.each<[string, (setup: Setup, id: string) => unknown, number]>([
 })
 
 it('lets four calls of a ticket run at once, and keeps no other ticket waiting', async () => {
-  const { admission, answers, callsReceived, issue } = await aCloudAdmission()
+  const { admission, answers, callsReceived, issue } = await aCloudAdmission({ placeWaitMs: 50 })
   const [busy, other] = [await issue(), await issue()]
   const rest = Promise.withResolvers<void>()
   answers.toCalls = async (request, response) => {

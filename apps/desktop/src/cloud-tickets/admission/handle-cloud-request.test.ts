@@ -1,5 +1,4 @@
 import { request as httpRequest } from 'node:http'
-import { setTimeout as wait } from 'node:timers/promises'
 import { expect, it, vi } from 'vitest'
 import { createGatewayAuditLedger } from '../../gateway/audit/audit-ledger.ts'
 import { rowsInMemory } from '../../gateway/test/a-gateway.ts'
@@ -128,7 +127,8 @@ it.each<[string, () => Promise<number>, object, boolean]>([
   const { status } = answer
   await expect.poll(() => gateway.activity()).toMatchObject([{ status, reason: 'stop_epoch_moved', cost: null }])
   expect([provider.requests, ticket.view().spentTotalNanos]).toEqual([[], 0])
-  await wait(20)
+  // Before this answer comes, whoever is to hear of the one above has heard.
+  expect((await ticket.send({ path, body })).status).toBe(200)
   expect(onEpochMoved).toHaveBeenCalledTimes(ends ? 1 : 0)
 })
 
@@ -142,7 +142,7 @@ it('waits three seconds to hear whether all agents are stopped', async () => {
 })
 
 it('lets an agent that sends its request slowly hold up no other', async () => {
-  const { port, issue } = await aCloudAdmission()
+  const { port, arrived, issue } = await aCloudAdmission()
   const [slow, other] = [await issue(), await issue()]
   const headers = { 'content-type': 'application/json', authorization: `Bearer ${slow.bearer}`, 'content-length': 9999 }
   const requests = Array.from({ length: 20 }, () => {
@@ -150,7 +150,7 @@ it('lets an agent that sends its request slowly hold up no other', async () => {
     request.write('{')
     return request
   })
-  await wait(50)
+  await expect.poll(() => arrived).toHaveLength(20)
   expect((await other.send({ path, body })).status).toBe(200)
   for (const request of requests) request.destroy()
 })

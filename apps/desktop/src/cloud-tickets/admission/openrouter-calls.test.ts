@@ -95,13 +95,12 @@ it.each<[string, (setup: Setup, agent: AbortController) => unknown]>([
 })
 
 it('makes one call after the other, so that each is settled before the next', async () => {
-  const { answers, callsReceived, issue } = await aCloudAdmission()
+  const { answers, callsReceived, issue } = await aCloudAdmission({ placeWaitMs: 3000 })
   const ticket = await issue('openrouter')
   // An agent that has its answer may call again at once.
   for (let n = 0; n < 3; n++) expect((await ticket.send(TO_OPENROUTER)).status).toBe(200)
   answers.toCalls = () => new Promise(() => {})
-  const running = ticket.send(TO_OPENROUTER, { signal: AbortSignal.timeout(2000) })
-  running.catch(() => {})
+  void ticket.send(TO_OPENROUTER).catch(() => {})
   await expect.poll(() => callsReceived()).toHaveLength(4)
   expect(await (await ticket.send(TO_OPENROUTER)).json()).toEqual({ error: 'gateway_busy' })
 })

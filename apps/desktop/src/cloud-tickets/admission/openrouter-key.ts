@@ -4,6 +4,7 @@
  * Nobody can tell beforehand what a call to OpenRouter costs to the last cent. So a ticket takes only a key that has a limit of
  * its own there, no higher than the ticket's total, which never refills and also counts what is paid with other keys.
  */
+import { readAnswer } from '@orvane-tavra/web-core/api'
 import { KEY_PROVIDERS } from '../../gateway/apps-and-providers.ts'
 import { refuse } from '../../gateway/gateway-error.ts'
 import type { ProviderFetch } from '../../gateway/requests/provider-fetch.ts'
@@ -31,7 +32,7 @@ export async function checkOpenRouterKey(
 async function readKeyInfo(ask: () => Promise<Response>): Promise<unknown> {
   try {
     const answer = await ask()
-    if (answer.status === 200) return await answer.json()
+    if (answer.status === 200) return await readAnswer(answer)
     await answer.body?.cancel()
   } catch {
     // Refused below, like an answer that says nothing of the key.

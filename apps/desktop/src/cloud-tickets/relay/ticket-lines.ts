@@ -70,7 +70,7 @@ export function createTicketLines(options: TicketLinesOptions) {
 
   function replace(line: RelayLine, phase: LinePhase, isRefused: boolean) {
     if (free === line) free = null
-    // When the relay ends, all lines are lost together. Another try in vain at that moment would make the next one later.
+    // When the relay goes down, all lines break at once. The next try is planned with the first; the others mustn't delay it.
     if ((phase === 'session' || phase === 'handshake') && failures > 0 && retryTimer) return
     if (phase === 'session') return keepOneFree()
     if (phase === 'handshake') {

@@ -8,7 +8,7 @@
 import { createLedgerWriter, LedgerError, type Transact } from '@orvane-tavra/durable-rows'
 import { isWithin } from '../../lib/plain-records.ts'
 import type { AuditEntry } from '../call-usage.ts'
-import { type AuditRow, auditRow, isOwnerId, storedAuditRow } from './audit-rows.ts'
+import { type AuditRow, auditRow, isOwnerId, isSameRow, lengthOf, storedAuditRow } from './audit-rows.ts'
 
 interface AuditLedgerOptions {
   transact: Transact
@@ -40,17 +40,23 @@ export function createGatewayAuditLedger({
     failure: (reason) => new LedgerError(`audit_${reason}`),
   })
   const ready = writer.change(() => ({ ok: true }) as const)
-  // Whoever needs the ledger waits for it, maybe much later.
+  // Whoever waits for it gets the failure. Until then it must not end the process as one that nobody looks at.
   ready.catch(() => {})
 
   function read(stored: unknown[]): AuditRow[] {
-    const rows = stored.map(storedAuditRow).filter((row) => row !== null)
-    if (rows.length < stored.length || !hasRoomFor(rows)) throw new Error('a damaged record of calls')
-    return rows
+    // Nearly all rows stood at the same place after the last change, and were sound then.
+    const known = writer.committed ?? []
+    const rows = stored.map((row, n) => (isSameRow(row, known[n]) ? known[n]! : storedAuditRow(row)))
+    const sound = rows.filter((row) => row !== null)
+    if (sound.length < rows.length || !hasRoomFor(sound)) throw new Error('a damaged record of calls')
+    return sound
   }
 
   function hasRoomFor(rows: readonly AuditRow[]): boolean {
-    return rows.length <= maxRows && Buffer.byteLength(JSON.stringify(rows)) <= maxBytes
+    // The brackets around them, and a comma between any two.
+    let length = 1 + Math.max(1, rows.length)
+    for (const row of rows) length += lengthOf(row)
+    return rows.length <= maxRows && length <= maxBytes
   }
 
   /** Stores an entry. `dropped` says how many rows have made room for it. */

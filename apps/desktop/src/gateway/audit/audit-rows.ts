@@ -48,6 +48,25 @@ export function storedAuditRow(stored: unknown): AuditRow | null {
   return isSame ? row : null
 }
 
+/** Whether a row of the file says exactly what a sound one does. */
+export function isSameRow(stored: unknown, row: AuditRow | undefined): boolean {
+  if (!row || typeof stored !== 'object' || stored === null) return false
+  const fields = Object.entries(row)
+  return (
+    Object.keys(stored).length === fields.length &&
+    fields.every(([name, value]) => (stored as Record<string, unknown>)[name] === value)
+  )
+}
+
+const lengths = new WeakMap<AuditRow, number>()
+
+/** Returns how long a row is in the file. All its texts are ASCII, and rows are never changed in place. */
+export function lengthOf(row: AuditRow): number {
+  const length = lengths.get(row) ?? JSON.stringify(row).length
+  lengths.set(row, length)
+  return length
+}
+
 export function isOwnerId(value: unknown): value is string {
   return typeof value === 'string' && OWNER_ID.test(value)
 }

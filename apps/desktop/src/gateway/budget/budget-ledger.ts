@@ -55,7 +55,7 @@ export function createAsyncGatewayBudgetLedger({
     failure: (reason) => new LedgerError(`budget_${reason}`),
   })
   const ready = writer.change(() => true as const)
-  // Whoever needs the ledger waits for it, maybe much later.
+  // Whoever waits for it gets the failure. Until then it must not end the process as one that nobody looks at.
   ready.catch(() => {})
 
   function read(stored: Iterable<unknown>): BudgetRows {

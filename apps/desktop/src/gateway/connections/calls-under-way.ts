@@ -1,8 +1,8 @@
 /**
  * The places for calls under way: 4 for each connection, 16 in all.
  *
- * A call keeps its place until it has been charged and recorded. Its app knows nothing of that: as soon as it has its answer,
- * or has given up, it may send the next call. So that waits a moment for a place.
+ * A call keeps its place until it has been charged and recorded, which is a moment after its app has the answer. An app that
+ * sends its next call at once would find no place, so a new call waits up to a second for one.
  */
 import type { ServerResponse } from 'node:http'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -25,11 +25,11 @@ interface Call {
 
 const MAX_CALLS = 16
 const MAX_PER_CONNECTION = 4
-const WAIT_MS = 1000
 
 export type CallsUnderWay = ReturnType<typeof createCallsUnderWay>
 
-export function createCallsUnderWay() {
+/** A call waits for a place for `placeWaitMs`. */
+export function createCallsUnderWay(placeWaitMs: number) {
   const calls = new Set<Call>()
   let placeLeft = Promise.withResolvers<void>()
 
@@ -47,7 +47,7 @@ export function createCallsUnderWay() {
     response: Pick<ServerResponse, 'destroyed'>,
     most = MAX_PER_CONNECTION,
   ): Promise<CallPlace> {
-    const deadline = performance.now() + WAIT_MS
+    const deadline = performance.now() + placeWaitMs
     for (;;) {
       if (response.destroyed) refuse(423, 'gateway_interrupted')
       if (hasPlaceFor(connectionId, most)) return place(connectionId)

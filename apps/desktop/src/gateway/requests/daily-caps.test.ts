@@ -1,4 +1,3 @@
-import { setTimeout as wait } from 'node:timers/promises'
 import { expect, it, vi } from 'vitest'
 import { type ApiSecret, ItemUnavailableError } from '../../lending/lending-vault.ts'
 import { createAsyncGatewayBudgetLedger } from '../budget/budget-ledger.ts'
@@ -132,12 +131,13 @@ it('prices only what every reader understands alike', async () => {
 
 it('lets an app try again when its cap has changed during the call, and not when it is used up', async () => {
   const disk = aSlowDisk()
-  const { gateway, connect } = await aGateway({ budgetLedger: createAsyncGatewayBudgetLedger(disk) })
+  const budgetLedger = createAsyncGatewayBudgetLedger(disk)
+  const { gateway, connect } = await aGateway({ budgetLedger })
   const app = await connect()
   const goOn = disk.holdUp()
   const changed = gateway.setCap(app.id, 1)
   const call = app.send(CHAT_ROUTE, CHAT)
-  await wait(50)
+  await expect.poll(() => budgetLedger.pending).toBe(2)
   goOn()
   await changed
   const answers = [await call, await app.send(CHAT_ROUTE, CHAT), await app.send(CHAT_ROUTE, CHAT)]

@@ -14,7 +14,7 @@ export interface FlowPolicySettings {
 }
 
 /** What holds for a connection until its owner has decided something. */
-export const NOTHING_CHECKED: FlowPolicySettings = Object.freeze({ strict: false, allowedProviders: [], revision: 0 })
+export const NOTHING_CHECKED = Object.freeze({ strict: false, allowedProviders: [] as string[], revision: 0 })
 
 /** Returns the settings of a connection, or null when they can't be trusted. */
 export function readFlowPolicy(

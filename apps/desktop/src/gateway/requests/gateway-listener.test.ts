@@ -1,7 +1,7 @@
 import { once } from 'node:events'
 import type { IncomingMessage } from 'node:http'
 import { connect } from 'node:net'
-import { setTimeout as wait } from 'node:timers/promises'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { createGatewayListener, type GatewayRequest } from './gateway-listener.ts'
 
@@ -42,6 +42,7 @@ it('takes in little of a body that comes byte by byte before anybody reads it', 
   caller.write(`POST / HTTP/1.1\r\nhost: here\r\ntransfer-encoding: chunked\r\n\r\n${'1\r\na\r\n'.repeat(2 ** 18)}`)
   const request = await arrived.promise
   await expect.poll(() => request.readableLength).toBeGreaterThan(4096)
-  await wait(50)
+  // In each of them, a listener that goes on would take in more.
+  for (let turn = 0; turn < 100; turn++) await nextTurn()
   expect(request.readableLength).toBeLessThan(2 ** 15)
 })

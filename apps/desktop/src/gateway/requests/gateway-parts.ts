@@ -17,6 +17,7 @@ export interface CallParts {
   upstream: ProviderFetch
   clock: () => number
   timeoutMs: number
+  placeWaitMs: number
   /** Whether that vault is still the one that is unlocked. */
   isCurrent: (vault: LiveContext) => boolean
   isPaused: () => boolean

@@ -1,5 +1,4 @@
 import type { ServerResponse } from 'node:http'
-import { setTimeout as wait } from 'node:timers/promises'
 import { expect, it, vi } from 'vitest'
 import { keyForms } from '../guards/secret-redactor.ts'
 import { aGateway, CHAT, CHAT_ROUTE, MESSAGES, TO_CLAUDE } from '../test/a-gateway.ts'
@@ -37,14 +36,16 @@ it.each<[string, string, string | null]>([
 it('cuts an answer that breaks off, so that nobody takes half of it for the whole', async () => {
   const { provider, connect } = await aGateway()
   const app = await connect()
+  const begun = Promise.withResolvers<void>()
   provider.answer = async (_request, response) => {
     response.writeHead(200, { 'content-type': 'text/event-stream' })
     response.write('data: {}\n\n')
-    await wait(5)
+    await begun.promise
     response.destroy()
   }
   const answer = await app.send(CHAT_ROUTE, CHAT)
   expect(answer.status).toBe(200)
+  begun.resolve()
   await expect(answer.text()).rejects.toThrow()
 })
 
@@ -101,23 +102,20 @@ it('ends a call at its provider when it takes too long', async () => {
   await expect.poll(() => left).toHaveBeenCalledTimes(1)
 })
 
-it.each<[string, (response: ServerResponse) => unknown]>([
-  ['before the answer begins', () => {}],
-  [
-    'in the middle of the answer',
-    (to) => to.writeHead(200, { 'content-type': 'text/event-stream' }).write('data: {}\n\n'),
-  ],
-])('records no failure of the provider when the app leaves %s', async (_when, begin) => {
-  const { gateway, provider, connect } = await aGateway()
+it.each([
+  ['before the answer begins', false],
+  ['in the middle of the answer', true],
+])('records no failure of the provider when the app leaves %s', async (_when, hasBegun) => {
+  const { gateway, provider, arrived, connect } = await aGateway()
   const app = await connect()
   provider.answer = (_request, response) => {
-    begin(response)
+    if (hasBegun) response.writeHead(200, { 'content-type': 'text/event-stream' }).write('data: {}\n\n')
     return new Promise(() => {})
   }
   const leaving = new AbortController()
   const call = app.send(CHAT_ROUTE, CHAT, { signal: leaving.signal }).then((answer) => answer.text())
   await expect.poll(() => provider.requests).toHaveLength(1)
-  await wait(20)
+  await expect.poll(() => arrived[0]!.headersSent).toBe(hasBegun)
   leaving.abort()
   await expect(call).rejects.toThrow()
   await expect.poll(() => gateway.activity()).toMatchObject([{ status: 423 }])

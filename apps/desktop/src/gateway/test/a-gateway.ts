@@ -7,6 +7,7 @@ import type { GatewayConnectionPolicy } from '../connections/connection-policy.t
 import { createKeyGateway, type KeyGatewayOptions } from '../key-gateway.ts'
 import { aLendingVault } from './a-lending-vault.ts'
 import { aProvider, upstreamTo } from './a-provider.ts'
+import { arrivalsAt } from './arrivals.ts'
 
 export const CHAT = { model: 'gpt-5', messages: [{ role: 'user', content: 'Hello' }] }
 export const CHAT_ROUTE = '/openai/chat/completions'
@@ -49,6 +50,8 @@ export async function aGateway(options: KeyGatewayOptions = {}) {
     budgetLedger: createAsyncGatewayBudgetLedger({ transact: rowsInMemory() }),
     auditLedger: createGatewayAuditLedger({ transact: rowsInMemory() }),
     upstream: upstreamTo(provider),
+    // On a busy machine, a call may keep its place for longer than a second.
+    placeWaitMs: 20_000,
     ...options,
   })
   const origin = await gateway.listen()
@@ -69,5 +72,5 @@ export async function aGateway(options: KeyGatewayOptions = {}) {
     }
     return { id, token, send }
   }
-  return { gateway, vault, provider, origin, connect }
+  return { gateway, vault, provider, origin, arrived: arrivalsAt(origin), connect }
 }

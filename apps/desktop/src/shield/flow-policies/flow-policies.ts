@@ -6,6 +6,7 @@
  * knows whether a change has been stored, the narrower one stays until the next change.
  */
 import type { FlowPolicy } from '@orvane-tavra/desktop-bridge'
+import { NOTHING_CHECKED } from '../../gateway/requests/flow-check.ts'
 import type { ShieldSettings } from '../settings/shield-settings.ts'
 import type { UnlockedOwner } from '../shield-parts.ts'
 
@@ -29,8 +30,6 @@ interface FlowPoliciesOptions {
   settings: ShieldSettings
   unlocked(): UnlockedOwner | null
 }
-
-export const NOTHING_CHECKED: Readonly<FlowPolicy> = { strict: false, allowedProviders: [], revision: 0 }
 
 export function createFlowPolicies({ settings, unlocked }: FlowPoliciesOptions) {
   const live = new Map<string, LivePolicy>()

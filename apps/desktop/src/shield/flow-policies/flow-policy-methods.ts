@@ -1,9 +1,10 @@
 import type { FlowPolicy } from '@orvane-tavra/desktop-bridge'
 import { isKeyProvider } from '../../gateway/apps-and-providers.ts'
+import { NOTHING_CHECKED } from '../../gateway/requests/flow-check.ts'
 import { liveConnections } from '../owner-connections.ts'
 import { refuse } from '../sentences/shield-error.ts'
 import type { ShieldParts, UnlockedOwner } from '../shield-parts.ts'
-import { type createFlowPolicies, NOTHING_CHECKED } from './flow-policies.ts'
+import type { createFlowPolicies } from './flow-policies.ts'
 
 export function createFlowPolicyMethods(parts: ShieldParts, policies: ReturnType<typeof createFlowPolicies>) {
   const { settings, clock } = parts

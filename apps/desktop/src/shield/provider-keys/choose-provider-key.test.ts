@@ -103,7 +103,7 @@ it('changes nothing any more once a lock has come, also when the owner has unloc
   steps.writeAppConfig = async (run) => {
     changed = expect(shield.setProviderKey('openai', second)).rejects.toThrow('Unlock Tavra first.')
     // By then it waits for its turn.
-    await pause(50)
+    await shield.providerKeys()
     await host.lock()
     await shield.unlock()
     return run()

@@ -7,7 +7,7 @@ import { assertConnectionId, fieldsOf } from '../page-input.ts'
 import { recheckItems } from '../provider-keys/provider-items.ts'
 import { refusal, refuse } from '../sentences/shield-error.ts'
 import type { ShieldParts, UnlockedOwner } from '../shield-parts.ts'
-import { keysOf, providersIn } from './app-keys.ts'
+import { assertCanCall, keysOf, providersIn } from './app-keys.ts'
 import { gatewayCap, shownCap } from './daily-cap.ts'
 
 const DAY_MS = 24 * 60 * 60 * 1000
@@ -116,7 +116,7 @@ function itemsUnder(input: unknown, { app, items }: GatewayConnectionView, keys:
 
   const allowed = PROVIDER_IDS.filter((provider) => rules[provider] === 'allowed')
   if (allowed.length === 0) refuse('Use Revoke to stop an app completely.')
-  if (app === 'codex' && allowed.join() !== 'openai') refuse('Codex can only use OpenAI here.')
+  assertCanCall(app, allowed)
   const available = { ...keys, ...items }
   const missing = allowed.find((provider: KeyProvider) => !available[provider])
   if (missing) refuse(`Choose a ${missing} key in Shield's Keys first.`)

@@ -105,7 +105,9 @@ describe('apps', () => {
 
 it('lists the owner’s calls while the vault is unlocked', async () => {
   const { shield, host, callAsOpenCode } = await aConnectedApp()
-  await (await callAsOpenCode()).text()
+  await callAsOpenCode()
+  // Until it is recorded, a call is under way and would be cut.
+  await expect.poll(shield.activity).toHaveLength(1)
   await shield.setAccess(false)
   await callAsOpenCode()
   const time = new Date(server.clock.now()).toISOString()

@@ -49,7 +49,7 @@ export function createDesktopMutationJournal({
     failure: (reason) => new LedgerError(`mutation_${reason}`),
   })
   const ready = change(() => null)
-  // Whoever needs the journal waits for it, maybe much later.
+  // Whoever waits for it gets the failure. Until then it must not end the process as one that nobody looks at.
   ready.catch(() => {})
 
   function read(stored: unknown[]): Writes {

@@ -113,8 +113,9 @@ describe('a request', () => {
     ['with too long a body', (url) => `${url}/api/items/a`, { method: 'PUT', body: `${'€'.repeat(33)}aa` }],
     ['that is cancelled already', (url) => `${url}/api/sync`, { signal: AbortSignal.abort() }],
   ])('%s is never sent', async (_about, address, init) => {
-    await expect(aTransport({ maxBytes: 100 })(address(origin), init)).rejects.toEqual(UNAVAILABLE)
-    expect(requests).toEqual([])
+    const fetchImpl = vi.fn(async () => new Response('{}'))
+    await expect(aTransport({ maxBytes: 100, fetchImpl })(address(origin), init)).rejects.toEqual(UNAVAILABLE)
+    expect(fetchImpl).not.toHaveBeenCalled()
   })
 
   it.each<[string, RequestListener]>([
@@ -174,7 +175,7 @@ describe('a server that hangs', () => {
 
   it.each(hangs)('%s is given up: by the caller, by a lock and after a while', async (_about, listener) => {
     answer = listener
-    const send = aTransport({ timeoutMs: 200 })
+    const send = aTransport()
     const caller = new AbortController()
     const byCaller = send(`${origin}/api/sync`, { signal: caller.signal })
     await expect.poll(() => requests).toHaveLength(1)
@@ -184,7 +185,7 @@ describe('a server that hangs', () => {
     const byLock = [send(`${origin}/api/sync`), send(`${origin}/api/sync`)]
     send.cancelAll()
     for (const request of byLock) await expect(request).rejects.toEqual(UNAVAILABLE)
-    await expect(send(`${origin}/api/sync`)).rejects.toEqual(UNAVAILABLE)
+    await expect(aTransport({ timeoutMs: 200 })(`${origin}/api/sync`)).rejects.toEqual(UNAVAILABLE)
 
     answer = (_request, response) => response.end('{}')
     expect((await send(`${origin}/api/sync`)).status).toBe(200)

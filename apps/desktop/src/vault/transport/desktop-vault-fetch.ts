@@ -134,7 +134,8 @@ async function answerTo(sent: Promise<Response>, maxBytes: number, signal: Abort
   const hasBody = !STATUSES_WITHOUT_BODY.includes(status)
   const answer = new Response(hasBody ? bytes : null, { status, headers: ANSWER_HEADERS })
   // The platform copies the bytes again and again for this, and the main process would stand still for twice as long.
-  return Object.assign(answer, { json: async () => JSON.parse(bytes.toString()) })
+  const text = async () => bytes.toString()
+  return Object.assign(answer, { text, json: async () => JSON.parse(await text()) })
 }
 
 /** Counts what begins a further part of a JSON text. In the texts of an honest server these characters are rare. */

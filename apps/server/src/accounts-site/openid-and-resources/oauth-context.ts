@@ -1,7 +1,9 @@
 /** What the OpenID Connect provider and the resource tokens share. */
 import type { AccountService } from '../../accounts/account-service.ts'
 import type { RateLimit } from '../../accounts/limits.ts'
+import { isFromOtherSite } from '../../http/other-sites.ts'
 import type { ANYBODY, Received, Route } from '../../http/routes.ts'
+import { OAuthError } from '../../oauth/oauth-error.ts'
 import { createOAuthRateLimits } from './oauth-rate-limits.ts'
 
 export interface OAuthContext {
@@ -12,6 +14,8 @@ export interface OAuthContext {
   csrfKey: Uint8Array
   /** Counts one call. Throws when there were too many. */
   hit: (bucket: string, limit: RateLimit) => void
+  /** Counts one call of the caller's network. Refuses pages of other sites, which could use up all of them. */
+  hitFromNetwork: (route: string, asked: OAuthRequest, limit: RateLimit) => void
   /** Whether the account session whose token has this digest is still valid. */
   sessionLive: (tokenHash: string) => boolean
   /** Whether the account exists and isn't being deleted. */
@@ -47,11 +51,20 @@ export function createOAuthContext({ accounts, issuer, csrfKey, emailOf }: OAuth
     return session !== undefined && !session.revoked && session.expiresAt > accounts.now()
   }
 
+  const hit = createOAuthRateLimits(accounts.db, accounts.now)
+  function hitFromNetwork(route: string, { request, address }: OAuthRequest, limit: RateLimit) {
+    if (isFromOtherSite(request.headers, [issuer])) {
+      throw new OAuthError('invalid_request', 'request origin is not allowed', 403)
+    }
+    hit(`${route}:ip:${address}`, limit)
+  }
+
   return {
     accounts,
     issuer,
     csrfKey,
-    hit: createOAuthRateLimits(accounts.db, accounts.now),
+    hit,
+    hitFromNetwork,
     sessionLive,
     accountUsable: (accountId) => !accounts.isDeleting(accountId) && identityOf(accountId) !== null,
     emailOf: identityOf,

@@ -18,9 +18,10 @@ import type { Provider } from './provider-context.ts'
 
 const OIDC_ID_TOKEN_TTL_SECONDS = 300
 
-export async function answerToken(provider: Provider, { request, address }: OAuthRequest): Promise<Answer> {
-  const { clients, resources, hit, limits } = provider
-  hit(`token:ip:${address}`, limits.tokenPerIp)
+export async function answerToken(provider: Provider, asked: OAuthRequest): Promise<Answer> {
+  const { clients, resources, hit, hitFromNetwork, limits } = provider
+  const { request } = asked
+  hitFromNetwork('token', asked, limits.tokenPerIp)
   assertForm(request)
   const form = await readTokenForm(request, resources ? TOKEN_KEYS : OWN_TOKEN_KEYS)
   const basic = basicCredentials(request)

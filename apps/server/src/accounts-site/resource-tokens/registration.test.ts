@@ -75,6 +75,7 @@ describe('refuses', () => {
     ['half a body', '{', {}, 400, 'the body is not valid JSON'],
     ['null', 'null', {}, 400, 'the body must be a JSON object'],
     ['too much', ' '.repeat(8193), {}, 413, 'the body is too large'],
+    ['the page of another site', '{}', { origin: 'https://evil.example' }, 403, 'request origin is not allowed'],
   ])('%s', async (_about, text, headers, status, error_description) => {
     expect(await registerFromElsewhere(text, headers)).toMatchObject({ status, body: { error_description } })
   })

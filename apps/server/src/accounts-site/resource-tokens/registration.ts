@@ -11,9 +11,10 @@ import type { ResourceContext } from './resource-context.ts'
 const MAX_REGISTRATION_BYTES = 8192
 
 /** Lets a client register itself (RFC 7591). It gets no secret, and can't change its registration later. */
-export function createRegistration({ accounts, clients, hit, limits, resources, sweep }: ResourceContext) {
-  return async function register({ request, address }: OAuthRequest): Promise<Answer> {
-    hit(`oauth-register:ip:${address}`, limits.registerPerIp)
+export function createRegistration({ accounts, clients, hitFromNetwork, limits, resources, sweep }: ResourceContext) {
+  return async function register(asked: OAuthRequest): Promise<Answer> {
+    const { request } = asked
+    hitFromNetwork('oauth-register', asked, limits.registerPerIp)
     if (!isJsonRequest(request)) throw invalidMetadata('the body must be application/json')
     const body = parseObject(await readLimitedText(request, MAX_REGISTRATION_BYTES))
     const metadata = readClientMetadata(body, resources.scopes)

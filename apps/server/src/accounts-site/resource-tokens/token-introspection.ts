@@ -17,10 +17,11 @@ import type { ResourceContext } from './resource-context.ts'
 const MAX_INTROSPECTION_BYTES = 4096
 
 export function createTokenIntrospection(context: ResourceContext) {
-  const { accounts, accountUsable, families, hit, issuer, limits, resources } = context
+  const { accounts, accountUsable, families, hit, hitFromNetwork, issuer, limits, resources } = context
 
-  async function introspect({ request, address }: OAuthRequest): Promise<Answer> {
-    hit(`oauth-introspect:ip:${address}`, limits.introspectPerIp)
+  async function introspect(asked: OAuthRequest): Promise<Answer> {
+    const { request } = asked
+    hitFromNetwork('oauth-introspect', asked, limits.introspectPerIp)
     const credentials = basicCredentials(request)
     const introspector = resources.introspectors.get(credentials?.id ?? '')
     const isKnown = isClientSecret(credentials?.secret, introspector?.clientSecretSha256)

@@ -4,6 +4,7 @@
  * The proof works once, and only for the session that started it.
  */
 
+import type { Done } from '@orvane-tavra/web-core/records'
 import { AuthError } from '../../http/auth-error.ts'
 import type { AccountSession } from '../../http/callers.ts'
 import { type PlainObject, ValidationError } from '../../validate/checks.ts'
@@ -40,7 +41,7 @@ export function createAccountDeletion(context: AccountContext) {
     })
   }
 
-  function finish({ accountId, tokenHash }: AccountSession, body: PlainObject) {
+  function finish({ accountId, tokenHash }: AccountSession, body: PlainObject): Done {
     const { loginId, finishLoginRequest } = body
     if (typeof loginId !== 'string' || loginId.length > 128) throw new ValidationError('loginId is required')
     assertOpaqueMessage(finishLoginRequest, 'finishLoginRequest')

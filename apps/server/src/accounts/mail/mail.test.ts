@@ -1,7 +1,7 @@
 import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
 import { DevOutbox } from './dev-outbox.ts'
 import { ResendMailer } from './resend-mailer.ts'
 
@@ -38,13 +38,16 @@ describe('the mail provider', () => {
   })
 
   it.each([
-    ['refuses it', 422, 'mail provider returned HTTP 422'],
-    ['sends it elsewhere', 307, 'fetch failed'],
-  ])('fails the send when it %s', async (_about, answer, failure) => {
+    ['refuses it', 422, 'mail provider returned HTTP 422', 'the provider answered with status 422'],
+    ['sends it elsewhere', 307, 'fetch failed', "the provider can't be reached (Error)"],
+  ])('fails the send when it %s, and the log says so', async (_about, answer, failure, reason) => {
+    const logged = vi.spyOn(console, 'error').mockReturnValue()
     status = answer
     const before = received.length
     await expect(mailer.send(message)).rejects.toThrow(failure)
     expect(received).toHaveLength(before + 1)
+    expect(logged.mock.calls).toEqual([[`Mail couldn't be sent: ${reason}`]])
+    logged.mockRestore()
   })
 
   it('needs a key and a sender', () => {

@@ -1,3 +1,4 @@
+import { errorName } from '../../lib/error-name.ts'
 import type { Mailer, Message } from './mailer.ts'
 
 const SEND_DEADLINE_MS = 10_000
@@ -10,7 +11,10 @@ interface ResendMailerOptions {
   fetch?: typeof globalThis.fetch
 }
 
-/** Hands mail to the provider's HTTP API. A failed send is not tried again. */
+/**
+ * Hands mail to the provider's HTTP API. A failed send is not tried again. The operator finds it in the log, since whoever
+ * waits for the mail learns only that something went wrong.
+ */
 export class ResendMailer implements Mailer {
   readonly #apiKey: string
   readonly #from: string
@@ -33,8 +37,13 @@ export class ResendMailer implements Mailer {
       // Followed, a redirect could carry a code to another host.
       redirect: 'error',
       signal: AbortSignal.timeout(SEND_DEADLINE_MS),
+    }).catch((error) => {
+      console.error(`Mail couldn't be sent: the provider can't be reached (${errorName(error.cause ?? error)})`)
+      throw error
     })
     await response.body?.cancel()
-    if (!response.ok) throw new Error(`mail provider returned HTTP ${response.status}`)
+    if (response.ok) return
+    console.error(`Mail couldn't be sent: the provider answered with status ${response.status}`)
+    throw new Error(`mail provider returned HTTP ${response.status}`)
   }
 }

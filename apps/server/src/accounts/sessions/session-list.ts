@@ -1,6 +1,7 @@
+import type { SessionMethod } from '@orvane-tavra/web-core/records'
 import { query } from '../../database/query.ts'
 import { AuthError } from '../../http/auth-error.ts'
-import type { AccountSession, SessionMethod } from '../../http/callers.ts'
+import type { AccountSession } from '../../http/callers.ts'
 import { isPlainObject, ValidationError } from '../../validate/checks.ts'
 import type { AccountContext } from '../account-context.ts'
 import { UNKNOWN_DEVICE } from './device-label.ts'

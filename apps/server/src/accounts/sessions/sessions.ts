@@ -5,24 +5,19 @@
  * digest. Lists and revocations name a session by a second random id. Whatever depends on a session ends in the same
  * transaction.
  */
+import type { Done, IssuedSession, SessionMethod } from '@orvane-tavra/web-core/records'
 import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
 import { joinOrBegin } from '../../database/transaction.ts'
 import { AuthError } from '../../http/auth-error.ts'
 import { hasReservedPrefix } from '../../http/bearer.ts'
-import type { AccountSession, SessionMethod } from '../../http/callers.ts'
+import type { AccountSession } from '../../http/callers.ts'
 import { randomToken, sha256Hex } from '../../lib/tokens.ts'
 import { ValidationError } from '../../validate/checks.ts'
 import { type AccountSteps, runSteps } from '../account-steps.ts'
 import type { AccountLimits } from '../limits.ts'
 import { UNKNOWN_DEVICE } from './device-label.ts'
-
-/** What the answers of sign-up and sign-in hand to the client. */
-export interface IssuedSession {
-  sessionToken: string
-  accountId: string
-  expiresAt: string
-}
+import { createSessionLimit } from './session-limit.ts'
 
 /** What other services may know of a session on which something of theirs depends. */
 export interface KnownSession {
@@ -57,6 +52,7 @@ export function createSessions(db: Database, now: () => number, limits: AccountL
        (token_hash, session_id, account_id, method, device_label, created_at, last_used_at, expires_at)
      VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
   )
+  const makeRoomForSession = createSessionLimit(db)
   const touch = query(db, 'UPDATE account_sessions SET last_used_at = ? WHERE token_hash = ?')
   const markEstablished = query(
     db,
@@ -77,7 +73,10 @@ export function createSessions(db: Database, now: () => number, limits: AccountL
     const at = now()
     const expiresAt = at + limits.sessionTtlMs
     const label = deviceLabel || UNKNOWN_DEVICE
-    save.run(sha256Hex(sessionToken), randomToken(), accountId, method, label, at, at, expiresAt)
+    joinOrBegin(db, () => {
+      if (makeRoomForSession(accountId)) runSteps(steps.sessionEnd, db, accountId, at)
+      save.run(sha256Hex(sessionToken), randomToken(), accountId, method, label, at, at, expiresAt)
+    })
     return { sessionToken, accountId, expiresAt: new Date(expiresAt).toISOString() }
   }
 
@@ -143,7 +142,7 @@ export function createSessions(db: Database, now: () => number, limits: AccountL
   }
 
   /** Ends sessions of an account, and whatever depends on them. */
-  function endSessions(accountId: string, revokeSome: (at: number) => void) {
+  function endSessions(accountId: string, revokeSome: (at: number) => void): Done {
     joinOrBegin(db, () => {
       const at = now()
       revokeSome(at)

@@ -5,10 +5,10 @@
  * time: the difference shows only as a failed finish.
  */
 
+import type { IssuedSession } from '@orvane-tavra/web-core/records'
 import { AuthError } from '../../http/auth-error.ts'
 import { type PlainObject, ValidationError } from '../../validate/checks.ts'
 import { type AccountContext, countSignInAttempt, endSignInCount, keepingRefusals } from '../account-context.ts'
-import type { IssuedSession } from '../sessions/sessions.ts'
 import { normaliseEmail } from './email-address.ts'
 import { assertOpaqueMessage, credentialIdentifier } from './opaque-server.ts'
 import type { SignInKind } from './proofs.ts'

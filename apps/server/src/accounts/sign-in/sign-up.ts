@@ -4,7 +4,9 @@
  * Whether an address already has an account must not show. So both cases take the same steps up to the mail, and only
  * the mail tells the owner of the address.
  */
+
 import { randomUUID } from 'node:crypto'
+import type { Done } from '@orvane-tavra/web-core/records'
 import { query } from '../../database/query.ts'
 import { immediate } from '../../database/transaction.ts'
 import { AuthError } from '../../http/auth-error.ts'
@@ -38,7 +40,7 @@ export function createSignUp(context: AccountContext) {
      VALUES (?, ?, ?, ?, ?, 1, 0)`,
   )
 
-  async function start(body: PlainObject, clientAddress: string) {
+  async function start(body: PlainObject, clientAddress: string): Promise<Done> {
     const email = normaliseEmail(body.email)
     const message = keepingRefusals(db, () => {
       sweep()

@@ -1,10 +1,10 @@
+import type { IssuedSession } from '@orvane-tavra/web-core/records'
 import { aClock } from '../../../test/clock.ts'
 import { proving, registering } from '../../../test/opaque-client.ts'
 import { accountSteps } from '../../api/all-account-steps.ts'
 import { CiphertextStore } from '../../store/ciphertext-store.ts'
 import { AccountService, type AccountServiceOptions } from '../account-service.ts'
 import { DevOutbox } from '../mail/dev-outbox.ts'
-import type { IssuedSession } from '../sessions/sessions.ts'
 import type { SignInKind } from '../sign-in/proofs.ts'
 
 export const PASSWORD = 'correct horse'

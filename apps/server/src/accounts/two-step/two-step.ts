@@ -5,6 +5,7 @@
  * from the app. That code turns the second step on.
  */
 
+import type { IssuedSession } from '@orvane-tavra/web-core/records'
 import { query } from '../../database/query.ts'
 import { immediate } from '../../database/transaction.ts'
 import { AuthError } from '../../http/auth-error.ts'
@@ -12,7 +13,6 @@ import type { AccountSession } from '../../http/callers.ts'
 import { requireFresh } from '../../http/fresh.ts'
 import { type PlainObject, ValidationError } from '../../validate/checks.ts'
 import { type AccountContext, countSignInAttempt, endSignInCount, keepingRefusals } from '../account-context.ts'
-import type { IssuedSession } from '../sessions/sessions.ts'
 import type { SignInKind } from '../sign-in/proofs.ts'
 import { authenticatorLink, newSecret, periodOfCode, type SealedSecret, sealSecret } from './authenticator-secrets.ts'
 import { createRecoveryCodes } from './recovery-codes.ts'

@@ -13,6 +13,7 @@ import { base32 } from '../../lib/base32.ts'
 import { AccessDeniedError } from '../../lib/refusals.ts'
 import { assertOpaqueId } from '../../validate/checks.ts'
 import { AgentUseError } from '../access/agent-use-error.ts'
+import { createMachineLimit } from './machine-limit.ts'
 import { DEFAULT_TOKEN_DAYS, type Enrolment } from './machine-requests.ts'
 import type { MachineTokens } from './machine-tokens.ts'
 import { assertPublicKeyRecord } from './signed-records.ts'
@@ -59,18 +60,23 @@ const INSERT = `
   )
   VALUES (?1, ?2, ?3, ?4, ?5, ?6, ${stopEpochSql('?2')})`
 
-const LIST = `
+const FIND_LISTED = `
   SELECT machine.*, token_id, expires_at, last_used_at, last_used_channel
   FROM v1_machines AS machine
   LEFT JOIN v1_machine_tokens AS token ON token.machine_uid = machine.machine_uid AND token.revoked_at IS NULL
-  WHERE machine.account_id = ? ORDER BY machine.created_at DESC, machine.rowid DESC`
+  WHERE machine.rowid = ?`
 
 export type Enrolments = ReturnType<typeof createEnrolments>
 
 /** What writes takes part in the transaction that the caller has open. */
 export function createEnrolments(db: Database, tokens: MachineTokens) {
   const findOne = query<MachineRow>(db, 'SELECT * FROM v1_machines WHERE machine_uid = ? AND account_id = ?')
-  const findAll = query<ListedRow>(db, LIST)
+  const findAll = query<{ rowid: number }>(
+    db,
+    'SELECT rowid FROM v1_machines WHERE account_id = ? ORDER BY created_at DESC, rowid DESC',
+  )
+  const findListed = query<ListedRow>(db, FIND_LISTED)
+  const makeRoom = createMachineLimit(db)
   const insert = query(db, INSERT)
   const revokeMachine = query(db, 'UPDATE v1_machines SET revoked_at = ? WHERE machine_uid = ? AND revoked_at IS NULL')
   const revokeToken = query(
@@ -95,9 +101,9 @@ export function createEnrolments(db: Database, tokens: MachineTokens) {
     return row
   }
 
-  /** Returns every machine that the account ever had, newest first. */
-  function list(accountId: string): MachineView[] {
-    return findAll.all(accountId).map(viewOf)
+  /** Returns the account's machines, newest first. Those that were revoked are included. Each is read when it is asked for. */
+  function* list(accountId: string): Generator<MachineView, void> {
+    for (const { rowid } of findAll.all(accountId)) yield* findListed.all(rowid).map(viewOf)
   }
 
   function enrol(accountId: string, enrolment: Enrolment, now: number): EnrolledMachine {
@@ -105,6 +111,7 @@ export function createEnrolments(db: Database, tokens: MachineTokens) {
     assertPublicKeyRecord(publicKeyRecord, accountId, environment)
     const machineUid = `mach_${base32(randomBytes(16))}`
     insert.run(machineUid, accountId, environment, label, JSON.stringify(publicKeyRecord), now)
+    makeRoom(accountId)
     return { machineUid, token: tokens.issue(accountId, machineUid, environment, days, now) }
   }
 

@@ -3,6 +3,7 @@ import { json } from '../../http/answers.ts'
 import { type ApiRoute, type CallerRequest, sessionOf } from '../../http/api-request.ts'
 import { readJson } from '../../http/bodies.ts'
 import { MACHINE_ONLY, USER_ONLY, wrongCaller } from '../../http/callers.ts'
+import { recordsInPieces } from '../../http/json-in-pieces.ts'
 import { route } from '../../http/routes.ts'
 import type { Machines } from './machines.ts'
 
@@ -39,7 +40,7 @@ async function reportResult({ request, principal, machines }: MachineRequest, ha
 }
 
 function listMachines({ principal, machines }: MachineRequest) {
-  return json(200, { records: machines.list({ accountId: principal.userId }) })
+  return recordsInPieces({}, machines.views({ accountId: principal.userId }))
 }
 
 async function enrolMachine(asked: MachineRequest) {

@@ -59,8 +59,13 @@ export class Machines {
     return this.#store(session, body, (now) => this.#enrolments.enrol(session.accountId, enrolment, now))
   }
 
-  /** Returns every machine that the account ever had, newest first. */
-  list({ accountId }: Pick<OwnerSession, 'accountId'>): MachineView[] {
+  /** Returns the account's machines, newest first. Those that were revoked are included. */
+  list(session: Pick<OwnerSession, 'accountId'>): MachineView[] {
+    return [...this.views(session)]
+  }
+
+  /** The same, one after the other. */
+  views({ accountId }: Pick<OwnerSession, 'accountId'>): Iterable<MachineView> {
     return this.#enrolments.list(accountId)
   }
 

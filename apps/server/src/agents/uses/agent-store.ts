@@ -22,7 +22,7 @@ export interface AgentStore
 /** What the hosted endpoint knows of the approvals for which it has asked the owner. */
 interface HostedApprovals {
   /** Returns, by the ids of these approvals, the installs whose connections have asked. */
-  approvalOrigins(accountId: string): ReadonlyMap<string, string>
+  approvalOrigins(accountId: string, approvalIds: readonly string[]): ReadonlyMap<string, string | null>
   /** Returns whether the approval was asked for by another install than this one. */
   isAskedByOther(agent: Pick<AgentPrincipal, 'userId' | 'agentUid'>, approvalId: string): boolean
   /** Denies what still waits for the owner and would lead to nothing any more. */

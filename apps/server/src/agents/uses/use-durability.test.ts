@@ -65,4 +65,4 @@ it('a server that is killed in a storm of uses has made each of them wholly or n
     expect(chain).toMatchObject({ ok: true, checked: receipts.length })
     reopened.close()
   }
-}, 30_000)
+})

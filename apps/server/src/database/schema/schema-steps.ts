@@ -2,6 +2,7 @@ import type { Database } from '../open-database.ts'
 import { query } from '../query.ts'
 import { immediate } from '../transaction.ts'
 import { createAccountStorageTable } from './account-storage-table.ts'
+import { createAgentListIndexes } from './agent-list-indexes.ts'
 import { createAgentTables } from './agent-tables/create-agent-tables.ts'
 import { createDeletedVaultTable } from './deleted-vault-table.ts'
 import { createFirstTables } from './first-tables.ts'
@@ -40,6 +41,7 @@ export const SCHEMA_STEPS: readonly SchemaStep[] = [
   addRefreshChain, // 12
   createNewestChangeIndexes, // 13
   createRelayRouteTable, // 14
+  createAgentListIndexes, // 15
 ]
 
 const LATER_RELEASE =

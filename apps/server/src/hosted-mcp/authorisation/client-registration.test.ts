@@ -71,7 +71,7 @@ it('a public server with 5,000 clients that register, refresh and vanish for a y
   // What has ended is gone: two refresh tokens a client are kept for 30 days.
   expect(count('remote_mcp_tokens')).toBeLessThan(1000)
   expect(count('remote_mcp_clients')).toBe(1000)
-}, 30_000)
+})
 
 it('while 1,000 clients are connected, another one has to wait until one of them has ended', () => {
   for (let added = 0; added < 1000; added++) connect(register().client_id)

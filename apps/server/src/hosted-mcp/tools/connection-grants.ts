@@ -6,18 +6,14 @@
  */
 import type { AccessGrant } from '@orvane-tavra/agent-broker'
 import type { SafeGrant } from '@orvane-tavra/tavra-mcp/tools'
-import { lookupsFromStores } from '../../agents/access/decision/decision-lookups.ts'
-import {
-  type AccessContext,
-  type AccessSources,
-  createAccessContext,
-} from '../../agents/access/overview/access-context.ts'
+import { type AccessSources, createAccessContext } from '../../agents/access/overview/access-context.ts'
 import { accessOf } from '../../agents/access/overview/access-rows.ts'
 import { EFFECTIVE_MODES } from '../../agents/access/overview/grant-view.ts'
 import type { InstallAccess } from '../../agents/access/overview/install-access.ts'
 import type { AgentPrincipal } from '../../http/callers.ts'
-import { keepTurn } from '../../http/turns.ts'
+import { inTurns, keepTurn } from '../../http/turns.ts'
 import { remember } from '../../lib/remember.ts'
+import { finish } from '../../lib/steps.ts'
 import type { HostedCall } from '../endpoint/mcp-endpoint.ts'
 import { safeGrant } from './agent-view.ts'
 
@@ -37,30 +33,25 @@ export async function listConnectionGrants(
   { withRevoked, isOwn, request, assertConnected }: AskedGrants,
 ): Promise<SafeGrant[]> {
   const { store } = sources
-  const lookups = lookupsFromStores(sources, userId)
-  const grantBoundTo = remember(lookups.grantBoundTo)
+  const grantBoundTo = remember((grantId: string) => sources.credentials?.grantBoundTo(userId, grantId) ?? null)
   // An earlier install may have had the same name, and its grants aren't this one's.
   const isOfInstall = (grantId: string) => (grantBoundTo(grantId) ?? agentUid) === agentUid
   const ids = store.listAgentGrantIds(userId, agentId, { withRevoked })
   const found = await inParts(ids, (id) => (isOfInstall(id) ? store.getAgentGrant(userId, id) : null))
   const grants = found.filter((grant) => grant !== null)
 
-  const context: AccessContext = {
-    ...createAccessContext(sources, userId),
-    grants: () => grants,
-    grantBoundTo,
-    lineage: remember(lookups.lineage),
-  }
+  const bound = grants.filter(({ id }) => grantBoundTo(id)).map(({ id }) => [id, agentUid] as const)
+  const context = createAccessContext(sources, userId, { grants, bindings: new Map(bound) })
   const access = accessOf(sources, context, agentUid, true)
-  // A vault's exceptions are found all at once. By then, what is decided about each item has to be known.
-  await inParts(grants, ({ target }) => access.decide(target))
+  // A vault can have thousands of exceptions to go through. They are kept for the views.
+  await inParts(grants, ({ target }) => inTurns(request, access.itemExceptions(target)))
   const own = await inParts(grants, (grant) => (isOwn(grant.id) ? viewOf(access, grant) : null))
   return own.filter((grant) => grant !== null)
 
-  async function inParts<From, To>(all: readonly From[], make: (one: From) => To): Promise<To[]> {
+  async function inParts<From, To>(all: readonly From[], make: (one: From) => To | Promise<To>): Promise<To[]> {
     const made: To[] = []
     for (const one of all) {
-      made.push(make(one))
+      made.push(await make(one))
       if (made.length % GRANTS_IN_A_PART > 0) continue
       await keepTurn(request)
       request.signal.throwIfAborted()
@@ -74,5 +65,5 @@ function viewOf(access: InstallAccess, grant: AccessGrant): SafeGrant {
   // The owner's rules are about uses. They say nothing about a grant for anything else.
   if (!grant.operations.includes('USE')) return safeGrant(grant, { effectiveMode: 'unknown' })
   const effectiveMode = EFFECTIVE_MODES[access.decideGrant(grant, grant.target).decision]
-  return safeGrant(grant, { effectiveMode, ...access.itemExceptions(grant.target) })
+  return safeGrant(grant, { effectiveMode, ...finish(access.itemExceptions(grant.target)) })
 }

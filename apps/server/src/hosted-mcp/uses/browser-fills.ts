@@ -22,9 +22,9 @@ export function createBrowserFills(parts: HostedUseParts) {
   /** Closes the use with its receipt. `body` is what the browser sent, with the handle that it got for the fill. */
   function report(accountId: string, handle: string, body: unknown): ServerReceipt {
     const use = pending.find(accountId, handle)
-    if (!use) throw new AgentUseError('not_found', 404)
+    const agent = use && credentials.findAny(use.credential_id)
+    if (!agent) throw new AgentUseError('not_found', 404)
     assertUseResult(body)
-    const agent = credentials.findAny(use.credential_id)!
     return immediate(store.db, () => {
       const receipt = agentUses.resultByHash(agent, use.handle_hash, body)
       pending.remove(use.handle_hash)

@@ -15,8 +15,9 @@ import type { AgentPrincipal } from '../../http/callers.ts'
 export const OPERATION_MS = 10 * 60_000
 
 const FIND_ORIGINS = `
-  SELECT approval_id, ${installSql('operation.credential_id')} AS agent_uid FROM remote_mcp_operations AS operation
-  WHERE account_id = ? AND approval_id IS NOT NULL`
+  SELECT approval_id, ${installSql('operation.credential_id')} AS agent_uid
+  FROM json_each(?) AS asked CROSS JOIN remote_mcp_operations AS operation ON approval_id = asked.value
+  WHERE account_id = ?`
 
 const FIND_OTHER_ORIGIN = `
   SELECT 1 FROM remote_mcp_operations AS operation
@@ -24,19 +25,23 @@ const FIND_OTHER_ORIGIN = `
 
 // Operations of one run may wait for the same approval, the one that lets a paused agent go on. The last of them counts.
 const FIND_OVERDUE = `
-  ${waitingApprovalsSql('?1')}
-    AND id IN (
-      SELECT approval_id FROM remote_mcp_operations WHERE account_id = ?1 AND created_at <= ?2
-      UNION ALL SELECT cap_approval_id FROM remote_mcp_operations WHERE account_id = ?1 AND created_at <= ?2
-    )
-    AND id NOT IN (
-      SELECT cap_approval_id FROM remote_mcp_operations
-      WHERE account_id = ?1 AND created_at > ?2 AND cap_approval_id IS NOT NULL
-    )`
+  SELECT id FROM (${waitingApprovalsSql('?1')}) AS waiting
+  WHERE (
+    EXISTS (SELECT 1 FROM remote_mcp_operations WHERE approval_id = waiting.id AND created_at <= ?2)
+    OR EXISTS (SELECT 1 FROM remote_mcp_operations WHERE cap_approval_id = waiting.id AND created_at <= ?2)
+  ) AND NOT EXISTS (SELECT 1 FROM remote_mcp_operations WHERE cap_approval_id = waiting.id AND created_at > ?2)`
 
-/** Returns, by the ids of these approvals, the installs whose connections have asked. */
-export function approvalOrigins(db: Database, accountId: string): ReadonlyMap<string, string> {
-  const rows = sharedQuery<{ approval_id: string; agent_uid: string }>(db, FIND_ORIGINS).all(accountId)
+/**
+ * Returns the installs whose connections have asked for these approvals, by the ids of the approvals. An install that was
+ * forgotten since then is null.
+ */
+export function approvalOrigins(
+  db: Database,
+  accountId: string,
+  approvalIds: readonly string[],
+): ReadonlyMap<string, string | null> {
+  const find = sharedQuery<{ approval_id: string; agent_uid: string | null }>(db, FIND_ORIGINS)
+  const rows = find.all(JSON.stringify(approvalIds), accountId)
   return new Map(rows.map(({ approval_id, agent_uid }) => [approval_id, agent_uid]))
 }
 

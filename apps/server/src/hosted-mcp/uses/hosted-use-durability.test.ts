@@ -57,4 +57,4 @@ it('a server that is killed between a use and its answer loses neither, and the 
     expect(await ada.call(agent, { operationHandle })).toMatchObject({ status })
     store.close()
   }
-}, 30_000)
+})

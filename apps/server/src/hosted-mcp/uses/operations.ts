@@ -44,6 +44,11 @@ const COUNT_WAITING = `
   WHERE account_id = ?1 AND created_at > ?2 AND credential_id = ?3
     AND (approval_id IN (${waitingApprovalsSql('?1')}) OR cap_approval_id IN (${waitingApprovalsSql('?1')}))`
 
+/** After a busy day there can be tens of thousands. Each new one lets a few go. */
+const DELETE_BEFORE = `
+  DELETE FROM remote_mcp_operations WHERE rowid IN (
+    SELECT rowid FROM remote_mcp_operations WHERE account_id = ? AND created_at < ? LIMIT 200)`
+
 export function createOperations(db: Database) {
   const insert = query(db, INSERT)
   const findOwn = query<OperationRow>(
@@ -51,7 +56,7 @@ export function createOperations(db: Database) {
     'SELECT * FROM remote_mcp_operations WHERE operation_id = ? AND account_id = ? AND credential_id = ?',
   )
   const countWaiting = query<{ count: number }>(db, COUNT_WAITING)
-  const deleteBefore = query(db, 'DELETE FROM remote_mcp_operations WHERE account_id = ? AND created_at < ?')
+  const deleteBefore = query(db, DELETE_BEFORE)
   const setApproval = query(db, 'UPDATE remote_mcp_operations SET approval_id = ? WHERE operation_id = ?')
   const setStepUp = query(db, 'UPDATE remote_mcp_operations SET cap_approval_id = ? WHERE operation_id = ?')
   const setUse = query(db, 'UPDATE remote_mcp_operations SET use_handle_hash = ? WHERE operation_id = ?')
@@ -68,6 +73,7 @@ export function createOperations(db: Database) {
     /** Counts what a connection has begun since then that waits for the owner's answer. */
     countWaiting: ({ userId, credentialId }: AgentPrincipal, since: number) =>
       countWaiting.get(userId, since, credentialId)!.count,
+    /** Deletes some of them. */
     deleteBefore: (accountId: string, time: number) => void deleteBefore.run(accountId, time),
     setApproval: (id: string, approvalId: string) => void setApproval.run(approvalId, id),
     setStepUp: (id: string, approvalId: string | null) => void setStepUp.run(approvalId, id),

@@ -15,6 +15,8 @@ export interface ActiveMember {
 
 export interface ActiveItemShare {
   item_id: string
+  /** The item isn't deleted. */
+  is_live: 0 | 1
   recipient_user_id: string
   revision: number
   generation: number
@@ -48,23 +50,15 @@ export function assertEveryMember(plan: VaultRotationPlan, activeMembers: Active
   }
 }
 
-export function assertEveryItem({ vault, items }: VaultRotationPlan, liveItemIds: ReadonlySet<string>) {
-  const ids = new Set(items.map(({ id }) => id))
-  const isComplete = ids.size === items.length && ids.size === liveItemIds.size
-  if (!isComplete || !items.every((item) => liveItemIds.has(item.id) && item.vaultId === vault.id && !item.deleted)) {
-    throw new AccessDeniedError('rotation must advance every live vault item exactly once')
-  }
+export function refuseItems(): never {
+  throw new AccessDeniedError('rotation must advance every live vault item exactly once')
 }
 
 /**
  * Everybody with whom a single item is shared gets the item's new key. Only a member who loses the vault may lose the
  * item too.
  */
-export function assertEveryItemShare(
-  plan: VaultRotationPlan,
-  activeShares: ActiveItemShare[],
-  liveItemIds: ReadonlySet<string>,
-) {
+export function assertEveryItemShare(plan: VaultRotationPlan, activeShares: ActiveItemShare[]) {
   const { vault, itemShares = [] } = plan
   const planned = new Map(itemShares.map((share) => [shareKey(share.itemId, share.recipientUserId), share]))
   if (planned.size !== itemShares.length || planned.size !== activeShares.length) {
@@ -77,8 +71,7 @@ export function assertEveryItemShare(
   function isRefreshed(share: ItemShare | undefined, stored: ActiveItemShare) {
     const generation = stored.generation + 1
     const expected = { ...place, itemId: stored.item_id, recipientUserId: stored.recipient_user_id, generation }
-    if (!liveItemIds.has(stored.item_id) || !matches(share, { ...expected, revision: stored.revision + 1 }))
-      return false
+    if (!stored.is_live || !matches(share, { ...expected, revision: stored.revision + 1 })) return false
     if (share?.status === 'active') return matches(share.envelope, { ...expected, kind: 'itemKeyEnvelope' })
     return share?.envelope === null && members.get(stored.recipient_user_id)?.status === 'revoked'
   }

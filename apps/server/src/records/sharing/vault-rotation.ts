@@ -1,7 +1,9 @@
 import type { VaultRotationPlan } from '@orvane-tavra/web-core/records'
 import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
+import { immediate } from '../../database/transaction.ts'
 import { AccessDeniedError } from '../../lib/refusals.ts'
+import type { Steps } from '../../lib/steps.ts'
 import type { createItemStore } from '../item-store.ts'
 import type { createVaultStore } from '../vault-store.ts'
 import { assertShareableVault, assertVaultOwner } from './assert-shareable.ts'
@@ -9,11 +11,12 @@ import type { createItemShares } from './item-share-store.ts'
 import {
   type ActiveItemShare,
   type ActiveMember,
-  assertEveryItem,
   assertEveryItemShare,
   assertEveryMember,
   assertPlanParts,
+  refuseItems,
 } from './rotation-plan.ts'
+import { dropStaged, type StagedItems, stageItems } from './staged-items.ts'
 import type { createVaultShares } from './vault-share-store.ts'
 
 interface Writers {
@@ -21,6 +24,12 @@ interface Writers {
   items: ReturnType<typeof createItemStore>
   vaultShares: ReturnType<typeof createVaultShares>
   itemShares: ReturnType<typeof createItemShares>
+}
+
+/** What the owner's client learns of the change. */
+type RotatedVault = Pick<VaultRotationPlan, 'vault' | 'items'> & {
+  generation: number
+  itemShares: NonNullable<VaultRotationPlan['itemShares']>
 }
 
 /**
@@ -33,7 +42,7 @@ const FIND_SEALED_TOMBSTONES = `
     AND coalesce(record_json ->> 'encryptedItemKey', record_json ->> 'encryptedPayload') IS NOT NULL`
 
 const FIND_ACTIVE_ITEM_SHARES = `
-  SELECT item_id, recipient_user_id, item_shares.revision, generation
+  SELECT item_id, deleted = 0 AS is_live, recipient_user_id, item_shares.revision, generation
   FROM vault_items JOIN item_shares ON item_id = id WHERE vault_id = ? AND status = 'active'`
 
 /** A new key for a shared vault and everything in it, usually because somebody loses access. */
@@ -43,15 +52,35 @@ export function createVaultRotation(db: Database, { vaults, items, vaultShares, 
     `SELECT member_user_id, generation FROM vault_memberships
      WHERE vault_id = ? AND status = 'active' ORDER BY generation DESC`,
   )
-  const findLiveItems = query<{ id: string }>(
+  const countLiveItems = query<{ count: number }>(
     db,
-    'SELECT id FROM vault_items WHERE vault_id = ? AND deleted = 0 LIMIT ?',
+    'SELECT count(*) AS count FROM (SELECT 1 FROM vault_items WHERE vault_id = ? AND deleted = 0 LIMIT ?)',
   )
   const findSealedTombstones = query<{ id: string; revision: number }>(db, FIND_SEALED_TOMBSTONES)
   const findActiveItemShares = query<ActiveItemShare>(db, FIND_ACTIVE_ITEM_SHARES)
 
-  /** Checks the owner's plan and stores it. Needs an open transaction. */
-  function commit(ownerUserId: string, vaultId: string, plan: VaultRotationPlan) {
+  /**
+   * Checks the owner's plan and stores it, all of it or nothing. Only the last step writes to the real tables, so a plan can be
+   * abandoned before. Begins transactions of its own.
+   */
+  function* commitInSteps(
+    ownerUserId: string,
+    vaultId: string,
+    plan: VaultRotationPlan,
+    assertAllowed: () => unknown,
+  ): Steps<RotatedVault> {
+    assertMembersAndItems(ownerUserId, vaultId, plan)
+    const staged = yield* stageItems(db, vaultId, plan.items, refuseItems)
+    try {
+      assertAllowed()
+      return immediate(db, () => commit(ownerUserId, vaultId, plan, staged))
+    } finally {
+      dropStaged(db, staged)
+    }
+  }
+
+  /** Returns the generation that the plan begins. Looks only at how many items there are: each is looked up when it is staged. */
+  function assertMembersAndItems(ownerUserId: string, vaultId: string, plan: VaultRotationPlan): number {
     assertShareableVault(vaultId)
     assertVaultOwner(db, ownerUserId, vaultId)
     assertPlanParts(plan)
@@ -61,13 +90,20 @@ export function createVaultRotation(db: Database, { vaults, items, vaultShares, 
     const generation = (activeMembers[0]?.generation ?? 0) + 1
     assertEveryMember(plan, activeMembers, generation)
     // One more than the plan names is enough to refuse it, however many there are.
-    const liveItemIds = new Set(findLiveItems.all(vaultId, plan.items.length + 1).map(({ id }) => id))
-    assertEveryItem(plan, liveItemIds)
-    assertEveryItemShare(plan, findActiveItemShares.all(vaultId), liveItemIds)
+    if (countLiveItems.get(vaultId, plan.items.length + 1)!.count !== plan.items.length) refuseItems()
+    return generation
+  }
+
+  function commit(ownerUserId: string, vaultId: string, plan: VaultRotationPlan, staged: StagedItems): RotatedVault {
+    // Somebody may have changed something since the plan was staged.
+    const generation = assertMembersAndItems(ownerUserId, vaultId, plan)
+    assertEveryItemShare(plan, findActiveItemShares.all(vaultId))
 
     const { vault, memberships, envelopes, itemShares: shares = [] } = plan
     vaults.put(ownerUserId, vaultId, vault, vault.revision - 1)
-    for (const item of plan.items) items.put(ownerUserId, item.id, item, item.revision - 1)
+    if (!items.putStaged(ownerUserId, vaultId, staged)) {
+      for (const item of plan.items) items.put(ownerUserId, item.id, item, item.revision - 1)
+    }
     for (const { id, revision } of findSealedTombstones.all(vaultId)) {
       const place = { id, vaultId, userId: ownerUserId, revision: revision + 1 }
       items.put(ownerUserId, id, { kind: 'item', ...place, deleted: true }, revision)
@@ -82,5 +118,5 @@ export function createVaultRotation(db: Database, { vaults, items, vaultShares, 
     return { generation, vault, items: plan.items, itemShares: shares }
   }
 
-  return { commit }
+  return { commitInSteps }
 }

@@ -17,7 +17,7 @@ const button = (name: string) => page.getByRole('button', { name })
 const merge = button('Save merged version')
 
 it('takes the later version until another one is picked', async () => {
-  const { onMerge } = await open()
+  const { onMerge } = await open(current, { ...copy, url: 'https://new.example' })
   await expect.element(page.getByRole('dialog', { name: 'Two versions of Rail' })).toBeVisible()
   await expect.element(button('Username is the same in both')).toBeDisabled()
   const [first, later] = [
@@ -25,7 +25,7 @@ it('takes the later version until another one is picked', async () => {
     button('Website from the version saved later'),
   ]
   await expect.element(later).toHaveAttribute('aria-pressed', 'true')
-  await expect.element(later).toHaveTextContent('Empty')
+  await expect.element(later).toHaveTextContent('https://new.example')
   await first.click()
   await expect.element(later).toHaveAttribute('aria-pressed', 'false')
   await merge.click()
@@ -38,25 +38,30 @@ it.each([
   ['both have a new password', '2026-02-03T10:00:00.000Z', '2026-02-03T11:00:00.000Z', undefined],
 ])('keeps the newest password when %s', async (_what, firstChangedAt, laterChangedAt, pick) => {
   const first = { ...current, secretChangedAt: firstChangedAt }
-  const { onMerge } = await open(first, { ...copy, secretChangedAt: laterChangedAt })
+  const { onMerge } = await open(first, { ...copy, url: current.url, secretChangedAt: laterChangedAt })
   const side = pick ? 'first' : 'later'
   await expect.element(button(`Password from the version saved ${side}`)).toHaveAttribute('aria-pressed', 'true')
   await merge.click()
   expect(onMerge).toHaveBeenCalledExactlyOnceWith(pick ? { password: pick } : {})
 })
 
-const phone = { credentialId: 'phone' }
-const stick = { credentialId: 'stick' }
-
 it.each([
-  ['the secret of one-time codes that only the first version has', { totpSecret: 'ABCD' }, {}, ['totpSecret']],
-  ['the passkey that only the first version has', { passkeys: [phone] }, {}, ['passkeys']],
-  ['the second passkey of the first version', { passkeys: [phone, stick] }, { passkeys: [phone] }, ['passkeys']],
-  ['the second passkey of the later version', { passkeys: [phone] }, { passkeys: [phone, stick] }, []],
-])('keeps %s', async (_what, first, later, pickedFromFirst) => {
-  const { onMerge } = await open({ ...current, ...first }, { ...copy, ...later })
+  ['the secret of one-time codes', { totpSecret: 'ABCD' }],
+  ['a note', { notes: 'The branch opens at nine.' }],
+  ['a field of another client', { rank: 5 }],
+])('keeps %s that only the first version has, until the person picks the empty side', async (_what, added) => {
+  const { onMerge } = await open({ ...current, ...added }, { ...copy, url: current.url })
+  const [key] = Object.keys(added)
   await merge.click()
-  expect(onMerge).toHaveBeenCalledExactlyOnceWith(Object.fromEntries(pickedFromFirst.map((key) => [key, 'current'])))
+  expect(onMerge).toHaveBeenCalledExactlyOnceWith({ [key!]: 'current' })
+})
+
+it('offers no choice between passkeys, since the merge keeps those of both versions', async () => {
+  const [phone, stick, old] = ['phone', 'stick', 'old'].map((credentialId) => ({ credentialId }))
+  await open({ ...current, passkeys: [old, phone] }, { ...copy, passkeys: [old, stick] })
+  const kept = button('Passkeys of both versions are kept')
+  await expect.element(kept).toHaveTextContent('3 passkeys')
+  await expect.element(kept).toBeDisabled()
 })
 
 it.each([

@@ -1,4 +1,4 @@
-import { type ItemPayload, type MergePicks, startingPicks, textOf } from '@orvane-tavra/web-core'
+import { type ItemPayload, type MergePicks, passkeysOfBoth, startingPicks, textOf } from '@orvane-tavra/web-core'
 import { useState } from 'react'
 import { Feedback } from '../../ui/Feedback.tsx'
 import { ModalDialog } from '../../ui/ModalDialog.tsx'
@@ -19,8 +19,8 @@ interface CompareVersionsDialogProps {
 }
 
 /**
- * Two versions of an item side by side. For a field without a pick, the merge takes the version saved later. A secret
- * that only the first version has, or has changed, is picked from there.
+ * Two versions of an item side by side. For a field without a pick, the merge takes the version saved later. What only
+ * the first version has, or a secret that is newer there, is picked from there. Passkeys of both are always kept.
  */
 export function CompareVersionsDialog({ current, copy, onMerge, onKeepBoth, onClose }: CompareVersionsDialogProps) {
   const [picks, setPicks] = useState<ReadonlyMap<string, Side>>(
@@ -30,6 +30,7 @@ export function CompareVersionsDialog({ current, copy, onMerge, onKeepBoth, onCl
   const { busy, feedback, run } = useFeedback()
   const keptFocus = useKeptFocus<HTMLDivElement>()
   const fields = fieldsToCompare(current.payload, copy.payload)
+  const passkeys = passkeysOfBoth(current.payload, copy.payload)
   const hidesSomething = fields.some(({ key, same }) => !same && COMPARE_SECRET_KEYS.has(key))
 
   return (
@@ -66,6 +67,7 @@ export function CompareVersionsDialog({ current, copy, onMerge, onKeepBoth, onCl
             <ComparedField
               key={field.key}
               field={field}
+              merged={field.key === 'passkeys' ? passkeys : null}
               pick={picks.get(field.key) ?? 'copy'}
               showsSecrets={showsSecrets}
               onPick={(side) => setPicks(new Map(picks).set(field.key, side))}

@@ -11,28 +11,31 @@ export type Side = (typeof SIDES)[number]['side']
 
 interface ComparedFieldProps {
   field: ConflictField
+  /** What the merge keeps of both versions, where there is nothing to choose. */
+  merged: unknown[] | null
   pick: Side
   showsSecrets: boolean
   onPick: (side: Side) => void
 }
 
 /** One field in both versions. Where they differ, the person picks a version. */
-export function ComparedField({ field, pick, showsSecrets, onPick }: ComparedFieldProps) {
+export function ComparedField({ field, merged, pick, showsSecrets, onPick }: ComparedFieldProps) {
   const id = useId()
   const label = compareFieldLabel(field.key)
   const isSecret = COMPARE_SECRET_KEYS.has(field.key)
   const look = isSecret ? 'chip compare-secret' : 'chip'
 
-  if (field.same) {
+  if (field.same || merged) {
+    const outcome = field.same ? 'is the same in both' : 'of both versions are kept'
     return (
       <tr>
         <th scope="row">{label}</th>
         <td>
-          <button type="button" className={look} disabled aria-label={`${label} is the same in both`}>
-            {isSecret ? maskedValue('') : describeValue(field.current) || '—'}
+          <button type="button" className={look} disabled aria-label={`${label} ${outcome}`}>
+            {isSecret ? maskedValue('') : describeValue(merged ?? field.current) || '—'}
           </button>
         </td>
-        <td aria-hidden="true">Same</td>
+        <td aria-hidden="true">{field.same ? 'Same' : 'All kept'}</td>
       </tr>
     )
   }

@@ -3,8 +3,8 @@ import { type ItemPayload, textOf } from '@orvane-tavra/web-core'
 import { useId } from 'react'
 import { focusOnArrival } from '../../lib/focus-on-arrival.ts'
 import { Labelled } from '../../ui/Labelled.tsx'
+import { TextBox, TextInput } from '../../ui/TextInput.tsx'
 import { Problem } from './fields/Problem.tsx'
-import { TextBox, TextInput } from './fields/TextInput.tsx'
 
 /** Items of these types have little else to be found by, so the editor asks for a missing title. */
 const TITLE_MATTERS = ['api_secret', 'identity', 'secure_note']
@@ -29,6 +29,7 @@ export function TitleField({ payload, isStart, wasLeft, onLeave, onType }: Title
         id={id}
         value={title}
         placeholder={payload.type === 'card' ? 'e.g. Everyday Visa' : 'e.g. GitHub'}
+        isProse
         required
         ref={isStart ? focusOnArrival : undefined}
         onBlur={onLeave}
@@ -54,6 +55,7 @@ export function NotesAndCollection({ payload, collections, onType }: NotesAndCol
       <TextBox
         id={`${id}notes`}
         rows={isNote ? 10 : 4}
+        isProse
         value={textOf(payload.notes)}
         onType={(text) => onType('notes', text)}
       />

@@ -67,6 +67,21 @@ it('shows a card as it is typed, and warns of its number without standing in the
 })
 
 it.each([
+  ['login', ['Title', 'Notes optional']],
+  ['card', ['Title', 'Notes optional']],
+  ['identity', ['Title', 'Notes optional']],
+  ['api_secret', ['Title', 'Notes optional']],
+  ['secure_note', ['Title', 'Summary', 'Notes']],
+  ['one_time_code', ['Title', 'Notes optional']],
+] as const)('lets a phone correct only the prose of a new item: %s', async (initialType, prose) => {
+  await open({ initialType })
+  const fields = [...document.querySelectorAll<HTMLInputElement>('input:not([type=radio]), textarea')]
+  expect(fields.length).toBeGreaterThan(prose.length)
+  const corrected = fields.filter((each) => each.autocapitalize !== 'none' || !each.matches('[autocorrect=off]'))
+  expect(corrected.map(({ labels }) => labels![0]!.textContent.trim())).toEqual(prose)
+})
+
+it.each([
   ['login', false],
   ['identity', true],
 ] as const)('asks for the title of a new item once it was left empty: %s', async (initialType, asks) => {

@@ -1,6 +1,7 @@
 import { addressesIn, type DecryptedItem, type LoginWithIssues, textOf } from '@orvane-tavra/web-core'
 import type { StrengthState } from '../../lib/use-password-health.ts'
 import { useLongList } from '../../ui/use-long-list.tsx'
+import { WithAddresses } from '../../ui/WithAddresses.tsx'
 import { ISSUE_TEXTS, worstIssueTag } from './password-issues.ts'
 
 const STRENGTH_NEWS: Record<StrengthState, string> = {
@@ -36,7 +37,9 @@ export function NeedsAttention({ logins, items, strength, onOpenItem }: NeedsAtt
                   {[...login.title][0]?.toUpperCase()}
                 </span>
                 <span className="row-text">
-                  <b>{login.title}</b>
+                  <b>
+                    <WithAddresses text={login.title} />
+                  </b>
                   <small>{login.issues.map((issue) => ISSUE_TEXTS[issue]).join(' · ')}</small>
                 </span>
                 <span className="tag tag-danger">{worstIssueTag(login)}</span>

@@ -1,5 +1,6 @@
 import { type DecryptedItem, textOf, titleOf } from '@orvane-tavra/web-core'
 import { useLongList } from '../../ui/use-long-list.tsx'
+import { WithAddresses } from '../../ui/WithAddresses.tsx'
 
 interface OneTimeCodeListProps {
   items: readonly DecryptedItem[]
@@ -26,7 +27,9 @@ export function OneTimeCodeList({ items, onOpenItem, onOpenTotpSetup }: OneTimeC
               onClick={() => (isSetUp ? onOpenItem(record.id) : onOpenTotpSetup(record.id))}
             >
               <span>
-                <b>{titleOf(payload)}</b>
+                <b>
+                  <WithAddresses text={titleOf(payload)} />
+                </b>
                 <br />
                 <span className="note">Two-factor authentication: {isSetUp ? 'Set up' : 'Not set up'}</span>
               </span>

@@ -1,5 +1,6 @@
 import type { RefObject } from 'react'
 import { Icon } from '../../ui/Icon.tsx'
+import { TextInput } from '../../ui/TextInput.tsx'
 
 interface VaultSearchProps {
   fieldRef: RefObject<HTMLInputElement | null>
@@ -16,16 +17,13 @@ export function VaultSearch({ fieldRef, query, onQuery, onPalette }: VaultSearch
   return (
     <search className="input-box search">
       <Icon name="search" />
-      <input
+      <TextInput
         ref={fieldRef}
-        className="input"
         type="search"
         aria-label="Search vault"
         placeholder="Search logins, agents, notes"
-        autoComplete="off"
-        spellCheck={false}
         value={query}
-        onChange={(event) => onQuery(event.target.value)}
+        onType={onQuery}
       />
       {query ? (
         <button type="button" className="button button-quiet" aria-label="Clear search" onClick={clear}>

@@ -1,5 +1,5 @@
 import { type HttpTransport, refusalIn, sendRequest } from '@orvane-tavra/web-core'
-import type { SignedInDevice } from '../../lib/signed-in-device.ts'
+import type { Done, SignedInDevices } from '@orvane-tavra/web-core/records'
 
 interface ErrorDetails {
   status?: number
@@ -34,11 +34,11 @@ export class AccountSessionsClient {
   }
 
   /** The session that asks comes first. */
-  list(token: string): Promise<{ sessions: SignedInDevice[] }> {
+  list(token: string): Promise<SignedInDevices> {
     return this.#call('/api/auth/sessions', token)
   }
 
-  revoke(token: string, id: string): Promise<{ ok: true }> {
+  revoke(token: string, id: string): Promise<Done> {
     return this.#call('/api/auth/sessions/revoke', token, { id })
   }
 

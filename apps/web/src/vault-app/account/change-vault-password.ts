@@ -5,7 +5,7 @@ import { enterVault } from '../entry/load-unlocked-vault.ts'
 import { heldSession } from '../held-session.ts'
 import { explainFailure, type Step, stepsOf } from '../steps.ts'
 import { refreshAfterWrite } from '../sync/refresh-after-write.ts'
-import { currentKeyBundle, registerNewSecrets, settleNewSecrets } from './new-secrets.ts'
+import { newestKeyBundle, registerNewSecrets, settleNewSecrets } from './new-secrets.ts'
 import { checkVaultPassword, opensKeyBundle } from './reunlock.ts'
 import { signInAfresh } from './sign-in-afresh.ts'
 
@@ -37,12 +37,13 @@ async function registerPassword(app: App, step: Step, current: string, next: str
   }
   if (earlier && (await step(opensKeyBundle(next, earlier.keyBundle)))) return
 
-  const keyBundle = currentKeyBundle(app)
-  if (!(await step(opensKeyBundle(current, keyBundle)))) throw new Error(WRONG_PASSWORD)
-
+  const wasCurrentHere = await step(checkVaultPassword(app, current))
+  const keyBundle = await newestKeyBundle(app, step)
+  const isCurrent = await step(opensKeyBundle(current, keyBundle))
+  if (!isCurrent && !wasCurrentHere) throw new Error(WRONG_PASSWORD)
   // A session without raw keys can only get them with the password that it was unlocked with.
-  const isItsOwn = session.adapterKind === 'js' || (await step(checkVaultPassword(app, current)))
-  if (!isItsOwn) throw new Error(CHANGED_ELSEWHERE)
+  const canGoOn = isCurrent && (wasCurrentHere || session.adapterKind === 'js')
+  if (!canGoOn) throw new Error(CHANGED_ELSEWHERE)
   const reunlock = app.unlocked?.reunlock
   reunlock?.arm(current)
   const changed = await step(session.changePassword(keyBundle, next)).finally(() => reunlock?.disarm())

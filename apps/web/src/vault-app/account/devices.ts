@@ -1,5 +1,5 @@
 /** Where the account is signed in. */
-import type { SignedInDevice } from '../../lib/signed-in-device.ts'
+import type { SignedInDevice } from '@orvane-tavra/web-core/records'
 import type { App } from '../app.ts'
 import { fetchFromServer } from '../connection.ts'
 import { stepsOf } from '../steps.ts'

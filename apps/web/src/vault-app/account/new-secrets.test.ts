@@ -196,6 +196,39 @@ it('lets the person change everything hours after the sign-in, and asks for the 
   await signInAgain()
 })
 
+it('changes the password and the Recovery Key after another device has changed the passkeys', async () => {
+  await signInAgain()
+  const { app, state } = ada
+  /** Stores a key bundle with another passkey, and tells the open page nothing of it. */
+  async function addPasskeyElsewhere(id: string) {
+    const passkey = { credentialId: id.repeat(16), prfOutput: new Uint8Array(32), prfSalt: new Uint8Array(32) }
+    const stored = await app.api.getKeyBundle()
+    await app.api.putKeyBundle(await app.unlocked!.session.addPasskeyUnlock(stored!, passkey), stored!.revision)
+  }
+  // A session gets raw keys for the first passkey, which needs the password.
+  app.unlocked!.reunlock?.arm(password)
+  await addPasskeyElsewhere('a')
+  const next = `${password}!`
+  await changeVaultPassword(app, password, next)
+  password = next
+
+  await addPasskeyElsewhere('b')
+  await replaceKey()
+  await expectInForce(ada.recoveryKey())
+  expect(state().remote.keyBundle?.passkeys).toHaveLength(2)
+})
+
+it('blames no email address after the password was changed on another device, which has ended this session', async () => {
+  await signInAgain()
+  const elsewhere = await aWebVault(server)
+  await submitSignIn(elsewhere.app, { email, password })
+  const next = `${password}!`
+  await changeVaultPassword(elsewhere.app, password, next)
+  await expect(changeVaultPassword(ada.app, password, 'never used')).rejects.toThrow('vault is locked')
+  expect(ada.shown()).toBe('signin: You were signed out. Sign in again to continue.')
+  password = next
+})
+
 it('knows after a lock that the new Recovery Key was never confirmed, also when the next one is refused', async () => {
   const stored = giveStorage()
   const isMissing = () => isUnconfirmed(ada.state().remote.keyBundle!)

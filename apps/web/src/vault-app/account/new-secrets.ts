@@ -6,17 +6,20 @@
  * Recovery Key from before it is sent until it is shown. Each later change first finds out whether the server has
  * stored these secrets, and only then makes new ones.
  */
+import { isRevisionConflict } from '@orvane-tavra/web-core'
 import type { CredentialsRetry } from '@orvane-tavra/web-core/accounts'
 import type { KeyBundle } from '@orvane-tavra/web-core/records'
 import { type App, update } from '../app.ts'
 import { ServerUnreachable } from '../connection.ts'
 import type { NewSecrets } from '../state.ts'
 import { LockedMeanwhile, type Step } from '../steps.ts'
+import { refreshVault } from '../sync/refresh-vault.ts'
 import { rememberUnconfirmed } from './unconfirmed-recovery-key.ts'
 import { sessionToken } from './with-account-client.ts'
 
 const OUTCOME_UNKNOWN =
   "The server's answer got lost, so the change may or may not have been saved. Try again to find out."
+const CHANGED_MEANWHILE = 'Your password or passkeys have changed meanwhile. Try once more.'
 
 interface SecretsToRegister {
   password?: string
@@ -37,7 +40,8 @@ export async function registerNewSecrets(app: App, step: Step, secrets: SecretsT
     if (error instanceof LockedMeanwhile) throw error
     const isOpen = isOutcomeOpen(app, error)
     update(app, { newSecrets: isOpen ? { ...newSecrets, retry: retryOf(error) } : null })
-    throw isOpen ? new ServerUnreachable(error, OUTCOME_UNKNOWN) : error
+    if (isOpen) throw new ServerUnreachable(error, OUTCOME_UNKNOWN)
+    throw isRevisionConflict(error) ? new Error(CHANGED_MEANWHILE, { cause: error }) : error
   }
   update(app, { newSecrets })
   keepKeyBundle(app, keyBundle)
@@ -66,6 +70,12 @@ export function currentKeyBundle({ state, unlocked }: App): KeyBundle {
   const keyBundle = state.get().remote.keyBundle ?? unlocked?.keyBundle
   if (!keyBundle) throw new LockedMeanwhile()
   return keyBundle
+}
+
+/** Returns the key bundle as the server has it: another device may have changed the password or the passkeys. */
+export async function newestKeyBundle(app: App, step: Step): Promise<KeyBundle> {
+  await step(refreshVault(app))
+  return currentKeyBundle(app)
 }
 
 async function send(app: App, { keyBundle, ...secrets }: SecretsToRegister): Promise<unknown> {

@@ -5,7 +5,7 @@ import { enterVault } from '../entry/load-unlocked-vault.ts'
 import { heldSession } from '../held-session.ts'
 import { explainFailure, type Step, stepsOf } from '../steps.ts'
 import { refreshAfterWrite } from '../sync/refresh-after-write.ts'
-import { currentKeyBundle, registerNewSecrets, settleNewSecrets } from './new-secrets.ts'
+import { currentKeyBundle, newestKeyBundle, registerNewSecrets, settleNewSecrets } from './new-secrets.ts'
 import { mustSignInAfresh, signInAfresh } from './sign-in-afresh.ts'
 import { isUnconfirmed } from './unconfirmed-recovery-key.ts'
 
@@ -32,10 +32,11 @@ async function registerRecoveryKey(app: App, step: Step): Promise<void> {
   const earlier = await settleNewSecrets(app, step)
   if (earlier?.recoveryKey) return
   if (await mustSignInAfresh(app, step)) await signInAfresh(app, step, password)
+  const keyBundleBefore = await newestKeyBundle(app, step)
   // A session without raw keys asks for the password next, and nobody should have to type it twice.
   const reunlock = app.unlocked?.reunlock
   reunlock?.arm(password)
-  const replacing = session.regenerateRecoveryKey(currentKeyBundle(app)).finally(() => reunlock?.disarm())
+  const replacing = session.regenerateRecoveryKey(keyBundleBefore).finally(() => reunlock?.disarm())
   const { recoveryCode: recoveryKey, keyBundle } = await step(replacing)
   await registerNewSecrets(app, step, { recoveryKey, keyBundle })
 }

@@ -1,17 +1,30 @@
+import { startingPicks } from '@orvane-tavra/web-core'
 import { expect, it } from 'vitest'
 import { PANELS } from '../../lib/places.ts'
 import { openPanel } from '../open-vault/selection.ts'
 import { keepBothVersions } from './keep-both-versions.ts'
 import { mergeConflictCopies } from './merge-conflict-copies.ts'
+import { saveVaultItem } from './save-vault-item.ts'
 import { aPersonForEachTest, loseConnection } from './test/a-person-for-each-test.ts'
 
-const { person, openVault, itemCalled, aConflictPair } = aPersonForEachTest()
+const { person, openVault, itemCalled, anItemEditedTwice, aConflictPair } = aPersonForEachTest()
 
 it('merges two versions into one', async () => {
   const { app } = person
   await mergeConflictCopies(app, await aConflictPair(), { username: 'copy' })
   expect(openVault().items.map(({ payload }) => payload.username)).toEqual(['laptop'])
   expect(openVault().toast).toBe('Merged. Both devices now have the same version.')
+})
+
+it('knows in a merge which fields this device has left as they were, until the copy itself is edited', async () => {
+  const { app } = person
+  const item = await anItemEditedTwice()
+  await saveVaultItem(app, { ...item.payload, notes: 'laptop' }, item)
+  const findCopy = () => openVault().items.find(({ payload }) => payload.conflictOf)!
+  const picks = () => startingPicks(itemCalled('Bank').payload, findCopy().payload)
+  expect(picks()).toEqual({ username: 'current' })
+  await saveVaultItem(app, { ...findCopy().payload, username: 'laptop' }, findCopy())
+  expect(picks()).toEqual({})
 })
 
 it('leaves a new item open that the person has begun to write during a merge', async () => {

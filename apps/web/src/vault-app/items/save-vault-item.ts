@@ -26,6 +26,7 @@ import {
   textOf,
   type VaultSession,
   withoutConflictMarks,
+  withoutKeys,
 } from '@orvane-tavra/web-core'
 import type { ItemRecord, LiveItemRecord } from '@orvane-tavra/web-core/records'
 import { type App, updateOpen } from '../app.ts'
@@ -93,6 +94,7 @@ export async function storeItem(
   draft = newDraft(),
 ): Promise<SaveResult> {
   const session = heldSession(app)
+  const previous = item?.payload ?? null
   const existing = item && storedRecord(app, item)
   const mustShareAgain = existing !== null && (await step(locksOthersOut(app, existing)))
 
@@ -104,7 +106,10 @@ export async function storeItem(
     api: remembering(sent, writerFor(app, item)),
     session,
     vaultId: personalVaultId(session),
-    payload: copyOf ? conflictCopyPayload(payload, copyOf) : withoutEndedConflict(app, payload),
+    payload: copyOf
+      ? conflictCopyPayload(payload, copyOf, undefined, previous)
+      : withoutKeys(withoutEndedConflict(app, payload), ['conflictKept']),
+    previous,
   }
   const saving = saveItemKeepingBoth({ ...save, existing: earlier ?? existing, newId: () => draft.id })
   const stored = await step(saving).catch(async (error) => {

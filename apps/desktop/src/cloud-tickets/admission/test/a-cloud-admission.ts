@@ -4,6 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { onTestFinished, vi } from 'vitest'
 import type { KeyGatewayOptions } from '../../../gateway/key-gateway.ts'
 import { aGateway } from '../../../gateway/test/a-gateway.ts'
+import { arrivalsAt } from '../../../gateway/test/arrivals.ts'
 import { answerAsProvider, type ProviderRequest } from '../../../gateway/test/provider-answers.ts'
 import { type CloudAdmission, createCloudAdmission } from '../cloud-admission.ts'
 import type { CloudTicketPolicy } from '../cloud-ticket-policy.ts'
@@ -92,6 +93,7 @@ export async function aCloudAdmission(options: KeyGatewayOptions = {}) {
     fresh,
     onEpochMoved,
     port,
+    arrived: arrivalsAt(`http://127.0.0.1:${port}`),
     issue,
   }
 }

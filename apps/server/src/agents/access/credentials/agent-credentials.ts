@@ -81,7 +81,12 @@ export class AgentCredentials {
   }
 
   /** Returns every credential of the account, newest first. Those that no longer work are included. */
-  list({ accountId }: Pick<OwnerSession, 'accountId'>): AgentCredentialRecord[] {
+  list(session: Pick<OwnerSession, 'accountId'>): AgentCredentialRecord[] {
+    return [...this.records(session)]
+  }
+
+  /** The same, one after the other. */
+  records({ accountId }: Pick<OwnerSession, 'accountId'>): IteratorObject<AgentCredentialRecord> {
     const now = this.#now()
     return this.#rows.all(accountId).map((row) => recordOf(row, now))
   }
@@ -152,6 +157,11 @@ export class AgentCredentials {
   /** Returns the installs with a credential that works, of one name or of all names. */
   liveAgentUids(accountId: string, agentId?: string): string[] {
     return this.#installs.live(accountId, agentId, this.#now())
+  }
+
+  /** Returns whether the install has a credential that works. */
+  isInstallLive(accountId: string, agentUid: string): boolean {
+    return this.#installs.isInstallLive(accountId, agentUid, this.#now())
   }
 
   /** Returns the agents of all credentials that work. An install can be there several times. */

@@ -3,6 +3,7 @@ import { json } from '../../../http/answers.ts'
 import { type ApiRoute, type CallerRequest, sessionOf } from '../../../http/api-request.ts'
 import { readJson } from '../../../http/bodies.ts'
 import { AGENT_ONLY, USER_ONLY, wrongCaller } from '../../../http/callers.ts'
+import { recordsInPieces } from '../../../http/json-in-pieces.ts'
 import { route } from '../../../http/routes.ts'
 import { NotFoundError } from '../../../lib/refusals.ts'
 import { isPlainObject, ValidationError } from '../../../validate/checks.ts'
@@ -23,7 +24,7 @@ export const credentialRoutes: readonly ApiRoute<CredentialServices>[] = [
 ]
 
 function listCredentials({ agentCredentials, principal }: CredentialRequest) {
-  return json(200, { version: 1, records: agentCredentials.list({ accountId: principal.userId }) })
+  return recordsInPieces({ version: 1 }, agentCredentials.records({ accountId: principal.userId }))
 }
 
 async function issueCredential(asked: CredentialRequest) {

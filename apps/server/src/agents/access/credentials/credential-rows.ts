@@ -32,12 +32,21 @@ export const SELECT_CREDENTIALS = `
 
 export function createCredentialRows(db: Database) {
   const findOne = query<CredentialRow>(db, `${SELECT_CREDENTIALS} WHERE credential_id = ?`)
-  const findAll = query<CredentialRow>(
+  const findIds = query<{ credential_id: string }>(
     db,
-    `${SELECT_CREDENTIALS} WHERE account_id = ? ORDER BY created_at DESC, credential_id`,
+    'SELECT credential_id FROM v1_agent_credentials WHERE account_id = ? ORDER BY created_at DESC, credential_id',
   )
   const find: FindCredential = (credentialId) => findOne.get(credentialId)
-  return { find, all: (accountId: string) => findAll.all(accountId) }
+
+  /** Returns an account's credentials, the newest first. Each is read when it is asked for. */
+  function* all(accountId: string): Generator<CredentialRow, void> {
+    for (const { credential_id } of findIds.all(accountId)) {
+      const row = find(credential_id)
+      if (row) yield row
+    }
+  }
+
+  return { find, all }
 }
 
 /** The install to which a credential belongs, whether or not the credential still works. */

@@ -44,10 +44,14 @@ export function createInstalls(db: Database, random: (size: number) => Uint8Arra
   )
   const retire = query(db, 'UPDATE v1_agents SET retired_at = ? WHERE agent_uid = ?')
   const add = query(db, 'INSERT INTO v1_agents (agent_uid, account_id, agent_id, created_at) VALUES (?, ?, ?, ?)')
-  // Credentials are never deleted while the account lives, so the dead ones stay out of the answer from the start.
+  // Most credentials of an account can have ended long ago, so these stay out of the answer from the start.
   const unended = `${SELECT_CREDENTIALS} WHERE account_id = ? AND revoked_at IS NULL AND expires_at > ?`
   const findUnended = query<CredentialRow>(db, unended)
   const findUnendedOfName = query<CredentialRow>(db, `${unended} AND agent_id = ?`)
+  const findUnrevoked = query<CredentialRow>(
+    db,
+    `${SELECT_CREDENTIALS} WHERE account_id = ? AND agent_uid = ? AND revoked_at IS NULL`,
+  )
 
   function find(accountId: string, agentUid: string): Install | null {
     const row = findOne.get(accountId, agentUid)
@@ -76,6 +80,11 @@ export function createInstalls(db: Database, random: (size: number) => Uint8Arra
     return [...new Set(liveCredentials(accountId, agentId, now).map(({ agent_uid }) => agent_uid))]
   }
 
+  /** Returns whether the install has a credential that works. */
+  function isInstallLive(accountId: string, agentUid: string, now: number): boolean {
+    return findUnrevoked.all(accountId, agentUid).some((row) => isLive(row, now))
+  }
+
   /** Returns the install that a new credential for the name joins or begins. */
   function choose(accountId: string, agentId: string, now: number): string {
     const current = findCurrent.get(accountId, agentId)?.agent_uid
@@ -88,5 +97,5 @@ export function createInstalls(db: Database, random: (size: number) => Uint8Arra
     return begun
   }
 
-  return { find, all, names, live, liveCredentials, choose }
+  return { find, all, names, live, liveCredentials, isInstallLive, choose }
 }

@@ -20,8 +20,8 @@ export interface DecisionLookups {
   isLive(agentUid: string): boolean
   /** Returns the install to which the grant belongs, or null as long as it belongs to none. */
   grantBoundTo(grantId: string): string | null
-  /** Returns every install that an agent of this name has ever had. */
-  installsOf(agentId: string): readonly string[]
+  /** Returns the installs of an agent of this name that are live, or null when it never had any install. */
+  liveInstallsOf(agentId: string): readonly string[] | null
   /** Returns the grant, the grant that it was handed on from, and so on. Throws when a link is missing or wrong. */
   lineage(grant: AccessGrant): readonly AccessGrant[]
   /**
@@ -71,7 +71,7 @@ export interface PassportRules {
 export interface LookupStores {
   store: AgentGrants
   /** Null with the development token: then no install exists. */
-  credentials: Pick<AgentCredentials, 'liveAgentUids' | 'installsOf' | 'grantBoundTo'> | null
+  credentials: Pick<AgentCredentials, 'liveAgentUids' | 'isInstallLive' | 'installsOf' | 'grantBoundTo'> | null
   /** Null where there are no passports. */
   passports: PassportRules | null
   now: () => number
@@ -82,15 +82,11 @@ export function lookupsFromStores(
   { store, credentials, passports, now }: LookupStores,
   accountId: string,
 ): DecisionLookups {
-  let live: Set<string> | undefined
   return {
     now: now(),
-    isLive(agentUid) {
-      live ??= new Set(credentials?.liveAgentUids(accountId))
-      return live.has(agentUid)
-    },
+    isLive: (agentUid) => credentials?.isInstallLive(accountId, agentUid) === true,
     grantBoundTo: (grantId) => credentials?.grantBoundTo(accountId, grantId) ?? null,
-    installsOf: (agentId) => credentials?.installsOf(accountId, agentId) ?? [],
+    liveInstallsOf: (agentId) => liveInstallsOf(credentials, accountId, agentId),
     lineage: (grant) => grantLineage(store, accountId, grant),
     vaultOf: (type, id) => vaultOfTarget(store.db, accountId, type, id),
     passportRule(agentUid, operation, target) {
@@ -102,4 +98,13 @@ export function lookupsFromStores(
       return { mode, source: { kind: 'passport', agentUid, rowType: row?.targetType ?? target.type, version } }
     },
   }
+}
+
+export function liveInstallsOf(
+  credentials: LookupStores['credentials'],
+  accountId: string,
+  agentId: string,
+): readonly string[] | null {
+  const live = credentials?.liveAgentUids(accountId, agentId) ?? []
+  return live.length > 0 || credentials?.installsOf(accountId, agentId).length ? live : null
 }

@@ -129,10 +129,9 @@ function actingUids(
       return { uids: [actor.machineUid] }
     case 'legacy_user': {
       if (bound) return lookups.isLive(bound) ? { uids: [bound] } : deny('install_retired')
-      const all = lookups.installsOf(actor.agentId)
-      const live = all.filter(lookups.isLive)
       // A name that never had an install stands for an agent from before there were credentials.
-      return all.length > 0 && live.length === 0 ? deny('no_live_install') : { uids: live }
+      const live = lookups.liveInstallsOf(actor.agentId)
+      return live?.length === 0 ? deny('no_live_install') : { uids: [...(live ?? [])] }
     }
     default:
       throw new TypeError('unknown use actor')

@@ -1,5 +1,6 @@
 import type { AccessGrant } from '@orvane-tavra/agent-broker'
 import { beforeEach, describe, expect, it } from 'vitest'
+import { cpuMsOf } from '../../../../../../packages/local-agents/test/cpu-time.ts'
 import type { Database } from '../../../database/open-database.ts'
 import { query } from '../../../database/query.ts'
 import { immediate } from '../../../database/transaction.ts'
@@ -229,20 +230,21 @@ describe('a revocation', () => {
     expect(grants.get('bob', 'bobs')?.status).toBe('active')
   })
 
-  it('follows a chain of 10,000 grants, and 10,000 revocations of single grants, in a moment', () => {
+  it('follows a chain of 10,000 grants, and 10,000 revocations of single grants, in a moment', async () => {
     immediate(db, () => {
       grants.put('ada', aGrant({ id: 'link-0' }))
       for (let link = 1; link < 10_000; link += 1) grants.putChild('ada', aChild(`link-${link}`, `link-${link - 1}`))
       for (let single = 0; single < 10_000; single += 1) grants.put('ada', aGrant({ id: `single-${single}` }))
     })
-    const begun = performance.now()
-    immediate(db, () => {
-      for (let single = 0; single < 10_000; single += 1) grants.revoke('ada', `single-${single}`)
-    })
-    grants.revoke('ada', 'link-0')
+    function revokeThem() {
+      immediate(db, () => {
+        for (let single = 0; single < 10_000; single += 1) grants.revoke('ada', `single-${single}`)
+      })
+      grants.revoke('ada', 'link-0')
+    }
 
     // If each looked at all the others, this would take minutes.
-    expect(performance.now() - begun).toBeLessThan(10_000)
+    expect(await cpuMsOf(revokeThem)).toBeLessThan(10_000)
     expect(revokeAllGrants(db, 'ada', ONE)).toBe(0)
-  }, 60_000)
+  })
 })

@@ -7,7 +7,7 @@
  */
 import type { AccessGrant } from '@orvane-tavra/agent-broker'
 import type { Database } from '../../../database/open-database.ts'
-import { query } from '../../../database/query.ts'
+import { query, sharedQuery } from '../../../database/query.ts'
 import { joinOrBegin } from '../../../database/transaction.ts'
 import { AccessDeniedError } from '../../../lib/refusals.ts'
 import { assertNextRevision } from '../../../lib/revision-rule.ts'
@@ -40,6 +40,17 @@ const REVOKE_ACTIVE = `
     record_json = json_set(record_json, '$.status', 'revoked', '$.revision', revision + 1, '$.updatedAt', ?1)
   WHERE owner_user_id = ?2 AND status = 'active'`
 
+/** ?3 is a list of ids as JSON. What was handed on from these grants goes with them. */
+const REVOKE_LISTED = `
+  ${REVOKE_ACTIVE} AND id IN (
+    WITH RECURSIVE ended (id) AS (
+      SELECT value FROM json_each(?3)
+      UNION
+      SELECT child.id FROM ended CROSS JOIN vault_access_grants AS child
+      WHERE child.owner_user_id = ?2 AND json_extract(child.record_json, '$.parentGrantId') = ended.id
+    )
+    SELECT id FROM ended)`
+
 /** The write holds only if the grant is still the one that was read, and has a use left. */
 const COUNT_USE = `
   UPDATE vault_access_grants SET used_count = used_count + 1, revision = revision + 1, updated_at = ?, record_json = ?
@@ -67,6 +78,7 @@ export interface AgentGrants {
   listAllAgentGrantIds: GrantStore['allIds']
   getAgentGrant: GrantStore['get']
   putAgentGrant: GrantStore['put']
+  putStagedAgentGrants: GrantStore['putStaged']
   putChildAgentGrant: GrantStore['putChild']
   revokeAgentGrant: GrantStore['revoke']
   countGrantsBelow: GrantStore['countBelow']
@@ -121,6 +133,21 @@ export function createGrantStore(db: Database, now: () => number) {
   /** Stores a new grant, or narrows or revokes the stored one. `ifRevision` is the revision that the write replaces. */
   function put(ownerUserId: string, record: AccessGrant, ifRevision: number | null = null) {
     return joinOrBegin(db, () => write(ownerUserId, record, ifRevision))
+  }
+
+  /**
+   * Stores many new grants for one agent, which stand ready in a table of their own with what differs between them. The caller
+   * has checked them. Needs an open transaction.
+   */
+  function putStaged(ownerUserId: string, agentId: string, { table, count }: { table: string; count: number }) {
+    const at = isoNow()
+    for (let left = count; left > 0; left--) makeRoom(ownerUserId, at)
+    query(
+      db,
+      `INSERT INTO vault_access_grants
+       SELECT id, ?, ?, 1, 'active', 0, max_uses, expires_at, target_type, target_id, record_json, ? FROM ${table}
+       WHERE record_json IS NOT NULL ORDER BY position`,
+    ).run(ownerUserId, agentId, at)
   }
 
   /** Stores what one agent hands to another. Only for the transaction that has checked it against the parent grant. */
@@ -216,7 +243,24 @@ export function createGrantStore(db: Database, now: () => number) {
 
   const isoNow = () => new Date(now()).toISOString()
 
-  return { list, allIds, idsOf, get, put, putChild, revoke, revokeDescendants, countBelow, countUse }
+  return { list, allIds, idsOf, get, put, putStaged, putChild, revoke, revokeDescendants, countBelow, countUse }
+}
+
+/** Revokes many grants at once, with all that was handed on from them. `at` is an ISO time. */
+export function revokeGrants(db: Database, ownerUserId: string, ids: readonly string[], at: string) {
+  if (ids.length > 0) sharedQuery(db, REVOKE_LISTED).run(at, ownerUserId, JSON.stringify(ids))
+}
+
+/** Revokes what was given to any agent of this name. `at` is an ISO time. */
+export function revokeGrantsOfName(db: Database, ownerUserId: string, agentId: string, at: string) {
+  const findActive = "SELECT id FROM vault_access_grants WHERE owner_user_id = ? AND agent_id = ? AND status = 'active'"
+  const active = sharedQuery<{ id: string }>(db, findActive).all(ownerUserId, agentId)
+  revokeGrants(
+    db,
+    ownerUserId,
+    active.map(({ id }) => id),
+    at,
+  )
 }
 
 /** Revokes the owner's active grants and returns how many there were. `at` is an ISO time. */

@@ -1,22 +1,27 @@
 import type { IncomingMessage } from 'node:http'
 import type { AccessGrant } from '@orvane-tavra/agent-broker'
+import { countedAs } from '../../../http/callers.ts'
+import { hold } from '../../../http/held-memory.ts'
 import { keepTurn } from '../../../http/turns.ts'
 import { once, remember } from '../../../lib/remember.ts'
 import { vaultOfTarget } from '../../../records/targets.ts'
 import type { AgentCredentials } from '../credentials/agent-credentials.ts'
-import type { DecisionLookups } from '../decision/decision-lookups.ts'
+import { type DecisionLookups, liveInstallsOf } from '../decision/decision-lookups.ts'
 import type { DecisionSources } from '../decision/use-decision.ts'
 import type { AgentGrants } from '../grants/grant-store.ts'
 import { accountSignedOnly } from '../intent-keys/signed-only.ts'
 import { grantLineage } from '../lineage/child-grants.ts'
 import { type LimitsLeft, readLimitsLeft } from './snapshot/limits-left.ts'
 import { createSnapshotPassports, type SnapshotPassports } from './snapshot/snapshot-passports.ts'
-import { targetKey } from './snapshot/target-key.ts'
 
 /** They take some ten milliseconds. */
 const GRANTS_AT_ONCE = 2000
 /** They take a millisecond or two. */
 const GRANTS_IN_A_PART = 200
+/** What a grant takes in memory, with what is worked out about it. */
+const GRANT_BYTES = 4000
+/** An account can have a hundred thousand items. */
+const MAX_PLACES = 20_000
 
 /** What the store knows of the hosted endpoint. */
 export interface HostedConnections {
@@ -28,7 +33,7 @@ export interface AccessSources extends DecisionSources {
   store: AgentGrants & HostedConnections
   credentials: Pick<
     AgentCredentials,
-    'liveAgentUids' | 'liveAgents' | 'installsOf' | 'installNames' | 'grantBoundTo' | 'grantBindings'
+    'liveAgentUids' | 'liveAgents' | 'isInstallLive' | 'install' | 'installsOf' | 'grantBoundTo' | 'grantBindings'
   > | null
 }
 
@@ -40,10 +45,12 @@ export interface AccessContext extends DecisionLookups {
   readonly accountId: string
   /** The last changed first. */
   grants(): readonly AccessGrant[]
+  /** Returns the grants under which the install may use something, or could before they ended. The last changed first. */
+  grantsOf(agentUid: string): readonly AccessGrant[]
   /** Returns the installs by the ids of the grants that belong to them. */
   bindings(): ReadonlyMap<string, string>
-  /** The agents' names by their installs, the oldest install first. */
-  readonly installNames: ReadonlyMap<string, string>
+  /** Returns the newest install of an agent of this name, whether or not it works. */
+  lastInstallOf(agentId: string): string | undefined
   /** The installs that are connected through the hosted endpoint. */
   readonly hostedInstalls: ReadonlySet<string>
   /** The installs with a credential of their own that works. An install can be connected in both ways. */
@@ -54,79 +61,111 @@ export interface AccessContext extends DecisionLookups {
   readonly limits: LimitsLeft
 }
 
-/** Without `given`, the grants are read when they are first needed. */
-export function createAccessContext(
-  sources: AccessSources,
-  accountId: string,
-  given?: readonly AccessGrant[],
-): AccessContext {
+interface GivenGrants {
+  grants: readonly AccessGrant[]
+  bindings: ReadonlyMap<string, string>
+}
+
+/** Without `given`, the account's grants are read when they are first needed. */
+export function createAccessContext(sources: AccessSources, accountId: string, given?: GivenGrants): AccessContext {
   const { store, credentials } = sources
   const now = sources.now()
-  const grants = once(() => given ?? store.listAgentGrants(accountId))
+  const grants = once(() => given?.grants ?? store.listAgentGrants(accountId))
   const grantsById = once(() => new Map(grants().map((grant) => [grant.id, grant])))
   const bindings = once(() => {
-    const ids = grants().map(({ id }) => id)
-    return credentials?.grantBindings(accountId, ids) ?? new Map<string, string>()
+    const ids = () => grants().map(({ id }) => id)
+    return given?.bindings ?? credentials?.grantBindings(accountId, ids()) ?? new Map<string, string>()
   })
-  const installNames = credentials?.installNames(accountId) ?? new Map<string, string>()
-  const installs = Map.groupBy(installNames.keys(), (agentUid) => installNames.get(agentUid))
-  const connections = readConnections(sources, accountId)
+  // With their places in the list. Worked out once: looking for each install's grants would take the square of the time.
+  const grantsByHolder = once(() => {
+    const usable = grants()
+      .entries()
+      .filter(([, { operations }]) => operations.includes('USE'))
+    return Map.groupBy(usable, ([, { id, agentId }]) => bindings().get(id) ?? nameKey(agentId))
+  })
+  const connections = once(() => readConnections(sources, accountId))
   const passports = createSnapshotPassports(sources.passports, accountId)
-  // Only what the grants and passports name is looked up: an account can have a hundred thousand items.
-  const places = new Map<string, string | null>()
-  const readGrant = { getAgentGrant: (_: string, id: string) => grantsById().get(id) ?? null }
+  const readGrant = {
+    // An agent's snapshot lacks the grants of others, from which its own may be handed on.
+    getAgentGrant: (_: string, id: string) => grantsById().get(id) ?? store.getAgentGrant(accountId, id),
+  }
+  const placesOf = remember((type: string) =>
+    remember((id: string) => vaultOfTarget(store.db, accountId, type, id), MAX_PLACES),
+  )
 
   return {
     accountId,
     now,
     grants,
     bindings,
-    installNames,
-    ...connections,
+    get hostedInstalls() {
+      return connections().hostedInstalls
+    },
+    get nativeInstalls() {
+      return connections().nativeInstalls
+    },
     passports,
     signedOnly: accountSignedOnly(store.db, accountId),
     limits: readLimitsLeft(store.db, accountId, now),
 
-    isLive: (agentUid) => connections.hostedInstalls.has(agentUid) || connections.nativeInstalls.has(agentUid),
+    grantsOf(agentUid) {
+      const agentId = credentials?.install(accountId, agentUid)?.agentId
+      const bound = grantsByHolder().get(agentUid) ?? []
+      const unbound = (agentId !== undefined && grantsByHolder().get(nameKey(agentId))) || []
+      return [...bound, ...unbound].sort(([one], [other]) => one - other).map(([, grant]) => grant)
+    },
+    lastInstallOf: remember((agentId: string) => credentials?.installsOf(accountId, agentId).at(-1)),
+    isLive: remember((agentUid: string) => credentials?.isInstallLive(accountId, agentUid) === true),
     grantBoundTo(grantId) {
       // One that isn't in the snapshot may belong to an install all the same.
       const isListed = grantsById().has(grantId)
       return (isListed ? bindings().get(grantId) : credentials?.grantBoundTo(accountId, grantId)) ?? null
     },
-    installsOf: (agentId) => installs.get(agentId) ?? [],
+    liveInstallsOf: remember((agentId: string) => liveInstallsOf(credentials, accountId, agentId)),
     lineage: remember((grant: AccessGrant) => grantLineage(readGrant, accountId, grant)),
-    vaultOf(type, id) {
-      const key = targetKey({ type, id })
-      if (!places.has(key)) places.set(key, vaultOfTarget(store.db, accountId, type, id))
-      return places.get(key)!
-    },
+    vaultOf: (type, id) => placesOf(type)(id),
     passportRule: passports.rule,
   }
 }
 
 /**
- * Returns the same, but reads the grants in parts, with a turn for other requests after each: an account can have tens of
- * thousands.
+ * Returns the same with the grants read in parts, with a turn for other requests after each: an account can have tens of
+ * thousands. `agentId` is for an answer about one agent, which needs only the grants under its name.
  */
 export async function readAccessContext(
   sources: AccessSources,
   accountId: string,
   request: IncomingMessage,
+  agentId?: string,
 ): Promise<AccessContext> {
-  const { store } = sources
-  const ids = store.listAllAgentGrantIds(accountId)
+  const { store, credentials } = sources
+  const { group } = countedAs(request)
+  const ids =
+    agentId === undefined
+      ? store.listAllAgentGrantIds(accountId)
+      : store.listAgentGrantIds(accountId, agentId, { withRevoked: true })
+  // A client that is slow to take the answer keeps the snapshot in memory.
+  hold(request, ids.length * GRANT_BYTES, group)
   // Reading them all at once takes half as long.
-  if (ids.length <= GRANTS_AT_ONCE) return createAccessContext(sources, accountId)
+  if (agentId === undefined && ids.length <= GRANTS_AT_ONCE) return createAccessContext(sources, accountId)
   const grants: AccessGrant[] = []
-  const context = createAccessContext(sources, accountId, grants)
+  const bindings = new Map<string, string>()
   for (const [index, id] of ids.entries()) {
     if (index % GRANTS_IN_A_PART === GRANTS_IN_A_PART - 1) await keepTurn(request)
     const grant = store.getAgentGrant(accountId, id)
     if (!grant) continue
     grants.push(grant)
-    context.vaultOf(grant.target.type, grant.target.id)
+    const agentUid = credentials?.grantBoundTo(accountId, id)
+    if (agentUid) bindings.set(id, agentUid)
   }
-  return context
+  return createAccessContext(sources, accountId, { grants, bindings })
+}
+
+/** Returns a snapshot in which the account has no other grant. Enough for whoever asks about this one alone. */
+export function contextOfGrant(sources: AccessSources, grant: AccessGrant): AccessContext {
+  const { ownerUserId, id } = grant
+  const bindings = sources.credentials?.grantBindings(ownerUserId, [id]) ?? new Map<string, string>()
+  return createAccessContext(sources, ownerUserId, { grants: [grant], bindings })
 }
 
 function readConnections({ store, credentials, now }: AccessSources, accountId: string) {
@@ -134,4 +173,9 @@ function readConnections({ store, credentials, now }: AccessSources, accountId: 
   const agents = Map.groupBy(credentials?.liveAgents(accountId) ?? [], ({ credentialId }) => hosted.has(credentialId))
   const installs = (isHosted: boolean) => new Set(agents.get(isHosted)?.map(({ agentUid }) => agentUid))
   return { hostedInstalls: installs(true), nativeInstalls: installs(false) }
+}
+
+/** No install has an id with a space. */
+function nameKey(agentId: string): string {
+  return `name ${agentId}`
 }

@@ -23,6 +23,14 @@ export interface DescribedInstall {
  * Returns a row for each target that the install's grants or its passport name. A row is worked out when it is asked for.
  */
 export function* describeAccess(sources: AccessSources, asked: DescribedInstall): Generator<AccessRow, void> {
+  for (const row of accessRowsInSteps(sources, asked)) if (row) yield row
+}
+
+/** The same, for a list that is sent in pieces: where it has no row, others may go on. */
+export function* accessRowsInSteps(
+  sources: AccessSources,
+  asked: DescribedInstall,
+): Generator<AccessRow | undefined, void> {
   const { accountId, agentUid, hosted = null, includeGrantDecisions = false } = asked
   const context = asked.context ?? createAccessContext(sources, accountId)
   const access = accessOf(sources, context, agentUid, hosted)
@@ -32,8 +40,8 @@ export function* describeAccess(sources: AccessSources, asked: DescribedInstall)
       target,
       vaultId: context.vaultOf(target.type, target.id),
       grantIds: grants.map(({ id }) => id),
-      ...access.decide(target),
-      ...access.itemExceptions(target),
+      ...(yield* access.decide(target)),
+      ...(yield* access.itemExceptions(target)),
     }
     if (includeGrantDecisions) {
       row.grantDecisions = grants.map((grant) => ({ grantId: grant.id, ...access.decideGrant(grant, target) }))
@@ -49,10 +57,11 @@ export function accessOf(
   agentUid: string,
   hosted: boolean | null,
 ): InstallAccess {
-  const { hostedInstalls, nativeInstalls } = context
   const byConnection = (hosted: boolean) => installAccess(sources, context, agentUid, hosted)
-  if (hosted === null && hostedInstalls.has(agentUid) && nativeInstalls.has(agentUid)) {
+  if (hosted !== null) return byConnection(hosted)
+  const isHosted = context.hostedInstalls.has(agentUid)
+  if (isHosted && context.nativeInstalls.has(agentUid)) {
     return mergeCredentialContexts(byConnection(true), byConnection(false))
   }
-  return byConnection(hosted ?? hostedInstalls.has(agentUid))
+  return byConnection(isHosted)
 }

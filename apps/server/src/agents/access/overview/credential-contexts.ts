@@ -13,9 +13,13 @@ export function mergeCredentialContexts(hosted: InstallAccess, native: InstallAc
     // Both come from the same grants and the same passport.
     targets: hosted.targets,
     grantsFor: hosted.grantsFor,
-    decide: (target) => agreed(hosted.decide(target), native.decide(target)),
+    *decide(target) {
+      return agreed(yield* hosted.decide(target), yield* native.decide(target))
+    },
     decideGrant: (grant, target) => agreed(hosted.decideGrant(grant, target), native.decideGrant(grant, target)),
-    itemExceptions: (target) => mergeExceptions(hosted.itemExceptions(target), native.itemExceptions(target)),
+    *itemExceptions(target) {
+      return mergeExceptions(yield* hosted.itemExceptions(target), yield* native.itemExceptions(target))
+    },
   }
 }
 

@@ -5,22 +5,24 @@
  * and are dropped.
  */
 import type { AccessGrant } from '@orvane-tavra/agent-broker'
+import type { AgentGrantView } from '@orvane-tavra/web-core/records'
 import { json } from '../../../http/answers.ts'
 import { type ApiRoute, type CallerRequest, readCallerJson } from '../../../http/api-request.ts'
 import { type Principal, USER_AND_OWN_AGENT, USER_ONLY } from '../../../http/callers.ts'
 import { recordsInPieces } from '../../../http/json-in-pieces.ts'
 import { route } from '../../../http/routes.ts'
+import { inTurns, keepTurn } from '../../../http/turns.ts'
 import { writeRequest } from '../../../http/write-request.ts'
 import { NotFoundError } from '../../../lib/refusals.ts'
 import { assertAgentGrantRecord } from '../../../validate/agent-records/grant-record.ts'
 import type { AgentCredentials } from '../credentials/agent-credentials.ts'
 import { optsInToApprovalContract } from '../decision/approval-contract.ts'
-import { lookupsFromStores, type PassportRules } from '../decision/decision-lookups.ts'
+import type { PassportRules } from '../decision/decision-lookups.ts'
 import { ownRecords } from '../own-records.ts'
 import type { ApprovalPosture } from '../posture/agent-shield-approval.ts'
-import { type AccessContext, type AccessSources, createAccessContext, readAccessContext } from './access-context.ts'
-import { describeAccess } from './access-rows.ts'
-import { grantViews, withoutLabels } from './grant-view.ts'
+import { type AccessContext, type AccessSources, contextOfGrant, readAccessContext } from './access-context.ts'
+import { accessRowsInSteps } from './access-rows.ts'
+import { grantViewsInSteps, withoutLabels } from './grant-view.ts'
 
 interface GrantServices {
   store: AccessSources['store']
@@ -44,14 +46,30 @@ export const grantRoutes: readonly ApiRoute<GrantServices>[] = [
 
 async function listGrants(asked: GrantRequest) {
   const { principal, agentCredentials, request } = asked
-  const context = await readAccessContext(sourcesOf(asked), principal.userId, request)
-  const view = viewsOf(asked, context)
-  function* views() {
-    for (const grant of ownRecords(principal, context.grants(), context.grantBoundTo)) yield view(grant)
-  }
+  const agentId = principal.kind === 'agent' ? principal.agentId : undefined
+  const context = await readAccessContext(sourcesOf(asked), principal.userId, request, agentId)
+  const grants = ownRecords(principal, context.grants(), context.grantBoundTo)
+  const views = await viewAll(asked, context, grants)
   // Agents never learn which other installs there are.
   const bindings = principal.kind === 'user' && agentCredentials ? Object.fromEntries(context.bindings()) : undefined
-  return recordsInPieces({ bindings }, views())
+  return recordsInPieces(
+    { bindings },
+    grants.values().map((grant) => views.get(grant)),
+  )
+}
+
+/** Takes the grants of one install after the other, so that what they share is worked out once. */
+async function viewAll(asked: GrantRequest, context: AccessContext, grants: readonly AccessGrant[]) {
+  const viewOf = viewsOf(asked, context)
+  const views = new Map<AccessGrant, AgentGrantView>()
+  const holderOf = ({ id, agentId }: AccessGrant) => context.grantBoundTo(id) ?? agentId
+  for (const ofHolder of Map.groupBy(grants, holderOf).values()) {
+    for (const grant of ofHolder) {
+      views.set(grant, await inTurns(asked.request, viewOf(grant)))
+      await keepTurn(asked.request)
+    }
+  }
+  return views
 }
 
 async function readGrant(asked: GrantRequest, grantId: string) {
@@ -60,12 +78,12 @@ async function readGrant(asked: GrantRequest, grantId: string) {
   // Another agent's grant looks like one that doesn't exist.
   if (!grant || !isShownTo(principal, grant, agentCredentials)) throw new NotFoundError()
   const sources = sourcesOf(asked)
-  // Agents read a grant before each use. One for an item is decided by itself, without the account's other records.
+  // Agents read a grant before each use. One for an item is decided by itself, without the other grants of its agent.
   const context =
     grant.target.type === 'item'
-      ? { ...createAccessContext(sources, principal.userId), ...lookupsFromStores(sources, principal.userId) }
-      : await readAccessContext(sources, principal.userId, request)
-  return json(200, { record: viewsOf(asked, context)(grant) })
+      ? contextOfGrant(sources, grant)
+      : await readAccessContext(sources, principal.userId, request, grant.agentId)
+  return json(200, { record: await inTurns(request, viewsOf(asked, context)(grant)) })
 }
 
 /** An agent that reads a grant under its name keeps it: no other install of that name sees it from then on. */
@@ -90,14 +108,14 @@ function revokeGrant({ principal, store }: GrantRequest, grantId: string) {
 async function readInstallAccess(asked: GrantRequest, agentUid: string) {
   const accountId = asked.principal.userId
   const sources = sourcesOf(asked)
-  const context = await readAccessContext(sources, accountId, asked.request)
-  const records = describeAccess(sources, { accountId, agentUid, context })
-  return recordsInPieces({ version: 1 }, records)
+  const install = asked.agentCredentials?.install(accountId, agentUid)
+  const context = await readAccessContext(sources, accountId, asked.request, install?.agentId ?? '')
+  return recordsInPieces({ version: 1 }, accessRowsInSteps(sources, { accountId, agentUid, context }))
 }
 
 function viewsOf(asked: GrantRequest, context: AccessContext) {
   const { principal, request } = asked
-  return grantViews(sourcesOf(asked), context, { principal, knowsApprovals: optsInToApprovalContract(request) })
+  return grantViewsInSteps(sourcesOf(asked), context, { principal, knowsApprovals: optsInToApprovalContract(request) })
 }
 
 function sourcesOf({ store, agentCredentials, passports, posture, now }: GrantServices): AccessSources {

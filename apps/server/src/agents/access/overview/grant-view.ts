@@ -2,11 +2,13 @@ import type { AccessGrant } from '@orvane-tavra/agent-broker'
 import type { AgentGrantView } from '@orvane-tavra/web-core/records'
 import type { Principal } from '../../../http/callers.ts'
 import { remember } from '../../../lib/remember.ts'
+import { finish, type Steps } from '../../../lib/steps.ts'
 import { isPlainObject } from '../../../validate/checks.ts'
 import { decideUse } from '../decision/use-decision.ts'
 import type { AccessContext, AccessSources } from './access-context.ts'
 import { type AccessDecision, isAlike } from './access-decision.ts'
 import { accessOf } from './access-rows.ts'
+import type { ItemExceptions } from './item-exceptions.ts'
 
 export interface GrantReader {
   principal: Principal
@@ -27,15 +29,22 @@ const LABELS: Record<Exclude<keyof AgentGrantView, keyof AccessGrant>, true> = {
 export const EFFECTIVE_MODES = { allow: 'allowed', ask: 'ask', deny: 'never', unknown: 'unknown' } as const
 const UNKNOWN_INSTALL = { decision: 'unknown', reason: 'install_context_required' } as const
 
-/** Returns how the reader sees the grants of an account. The snapshot is the request's. */
-export function grantViews(
+/** An account can have thousands of installs, and each has much to be remembered. */
+const MAX_ACCESSES = 10
+
+/**
+ * Returns how the reader sees the grants of an account. The snapshot is the request's. Whoever looks at many grants takes
+ * those of one install after the other.
+ */
+export function grantViewsInSteps(
   sources: AccessSources,
   context: AccessContext,
   { principal, knowsApprovals }: GrantReader,
-): (grant: AccessGrant) => AgentGrantView {
+): (grant: AccessGrant) => Steps<AgentGrantView> {
   const agent = principal.kind === 'agent' ? principal : null
-  const accessOfInstall = remember((agentUid: string) =>
-    accessOf(sources, context, agentUid, agent && agent.hosted === true),
+  const accessOfInstall = remember(
+    (agentUid: string) => accessOf(sources, context, agentUid, agent && agent.hosted === true),
+    MAX_ACCESSES,
   )
 
   /** Returns the installs whose access shows what the grant is worth. */
@@ -43,10 +52,10 @@ export function grantViews(
     if (agent) return [agent.agentUid]
     const bound = context.grantBoundTo(id)
     if (bound) return [bound]
-    const all = context.installsOf(agentId)
-    const live = all.filter(context.isLive)
-    // When none is left, the grant still shows why.
-    return live.length > 0 ? live : all
+    const live = context.liveInstallsOf(agentId) ?? []
+    // When none is left, the grant still shows why. All that have ended show the same.
+    const last = context.lastInstallOf(agentId)
+    return live.length > 0 || !last ? live : [last]
   }
 
   /** Whether an older client, which acts for the agent by its name, has to ask the owner. */
@@ -57,11 +66,12 @@ export function grantViews(
     return decideUse({ ...sources, context }, { accountId: context.accountId, grant, actor, ...use }).decision === 'ask'
   }
 
-  return (grant) => {
+  return function* viewOf(grant) {
     if (!grant.operations.includes('USE')) return grant
     const accesses = installsOf(grant).map(accessOfInstall)
     const { decision, reason } = decisionOfAll(accesses.map((access) => access.decideGrant(grant, grant.target)))
-    const exceptions = accesses.map((access) => access.itemExceptions(grant.target))
+    const exceptions: ItemExceptions[] = []
+    for (const access of accesses) exceptions.push(yield* access.itemExceptions(grant.target))
     const itemExceptionsTruncated = exceptions.some((listed) => listed.itemExceptionsTruncated)
     const seesOnlyRecord = principal.kind === 'user' && !knowsApprovals && grant.approvalMode === 'none'
     return {
@@ -76,6 +86,12 @@ export function grantViews(
       ...(seesOnlyRecord && (decision === 'ask' || asksOlderClient(grant)) && { categoryApprovalRequired: true }),
     }
   }
+}
+
+/** Like `grantViewsInSteps`, for whoever has no others to think of. */
+export function grantViews(...given: Parameters<typeof grantViewsInSteps>): (grant: AccessGrant) => AgentGrantView {
+  const viewOf = grantViewsInSteps(...given)
+  return (grant) => finish(viewOf(grant))
 }
 
 /** Where the installs of a name are decided differently, only the one that makes the use can tell. */

@@ -3,13 +3,16 @@
  *
  * Nothing is reserved and no use is promised. Where a use also depends on what only the use itself brings, such as its
  * destination or a signed intent, the answer is "unknown".
+ *
+ * An install can have tens of thousands of grants for one target. So whatever depends on all of them comes in steps.
  */
 import type { AccessGrant, GrantTarget } from '@orvane-tavra/agent-broker'
 import { once } from '../../../lib/remember.ts'
+import type { Steps } from '../../../lib/steps.ts'
 import { decideUse } from '../decision/use-decision.ts'
 import type { AccessContext, AccessSources } from './access-context.ts'
 import { type AccessDecision, bestOf } from './access-decision.ts'
-import { createItemExceptions, type ItemExceptions } from './item-exceptions.ts'
+import { findItemExceptions, type ItemExceptions, NO_EXCEPTIONS } from './item-exceptions.ts'
 import { targetKey } from './snapshot/target-key.ts'
 
 export interface InstallAccess {
@@ -17,10 +20,10 @@ export interface InstallAccess {
   targets(): GrantTarget[]
   /** Returns the install's grants for a target. For an item, those for its vault come after its own. */
   grantsFor(target: GrantTarget): AccessGrant[]
-  decide(target: GrantTarget): AccessDecision
+  decide(target: GrantTarget): Steps<AccessDecision>
   /** Returns what a grant by itself decides about a target. */
   decideGrant(grant: AccessGrant, target: GrantTarget): AccessDecision
-  itemExceptions(target: GrantTarget): ItemExceptions
+  itemExceptions(target: GrantTarget): Steps<ItemExceptions>
 }
 
 const NO_GRANT: AccessDecision = { decision: 'deny', reason: 'grant_unavailable', source: { kind: 'none' } }
@@ -35,16 +38,19 @@ export function installAccess(
   const { accountId, passports } = context
   const snapshot = { ...sources, context }
   const actor = { kind: 'view', agentUid, hosted } as const
-  const grants = once(() => usableGrants(context, agentUid))
+  const grants = once(() => context.grantsOf(agentUid))
   const grantsByTarget = once(() => Map.groupBy(grants(), ({ target }) => targetKey(target)))
   const grantsOn = (target: GrantTarget) => grantsByTarget().get(targetKey(target)) ?? []
   const vaultOf = ({ type, id }: GrantTarget) => context.vaultOf(type, id)
-  const liveAgentUids = [...context.installNames.keys()].filter(context.isLive)
+  /** By the ids of vaults. Of items there can be too many. */
+  const decidedVaults = new Map<string, AccessDecision>()
+  const exceptionsByVault = new Map<string, ItemExceptions>()
+  const installsBehind = new Map<string, readonly string[]>()
   const decidedByVaultGrants = new Map<string, AccessDecision | undefined>()
-  const decided = new Map<string, AccessDecision>()
 
   function targets() {
-    const all = [...grants().map(({ target }) => target), ...passports.targets(agentUid)]
+    const named = passports.rows(agentUid).map(({ targetType, targetId }) => ({ type: targetType, id: targetId }))
+    const all = [...grants().map(({ target }) => target), ...named]
     return [...new Map(all.map((target) => [targetKey(target), target])).values()]
   }
 
@@ -64,53 +70,93 @@ export function installAccess(
     return { decision: 'unknown', reason: 'execution_context_required', source: decision.source }
   }
 
-  /** An item is decided for itself and as a possible exception of its vault, so the answer is kept. */
-  function decide(target: GrantTarget): AccessDecision {
-    const key = targetKey(target)
-    const decision = decided.get(key) ?? decideAnew(target)
-    decided.set(key, decision)
+  /** A vault is decided for itself and for each of its exceptions, so the answer is kept. */
+  function* decide(target: GrantTarget): Steps<AccessDecision> {
+    const isVault = target.type === 'vault'
+    const decision = (isVault && decidedVaults.get(target.id)) || (yield* decideAnew(target))
+    if (isVault) decidedVaults.set(target.id, decision)
     return decision
   }
 
-  function decideAnew(target: GrantTarget): AccessDecision {
+  function* decideAnew(target: GrantTarget): Steps<AccessDecision> {
     const rule = passports.rule(agentUid, 'USE', { ...target, vaultId: vaultOf(target) })
     if (rule?.mode === 'never') return { decision: 'deny', reason: 'passport_never', source: rule.source }
-    const decisions = [...grantsOn(target).map((grant) => decideGrant(grant, target)), decideByVaultGrants(target)]
+    const decisions = [yield* bestOfGrants(grantsOn(target), target), yield* decideByVaultGrants(target)]
     return bestOf(decisions.filter((decision) => decision !== undefined)) ?? NO_GRANT
+  }
+
+  function* bestOfGrants(candidates: readonly AccessGrant[], target: GrantTarget): Steps<AccessDecision | undefined> {
+    let best: AccessDecision | undefined
+    for (const grant of candidates) {
+      const decision = decideGrant(grant, target)
+      best = best ? bestOf([best, decision]) : decision
+      if (best?.decision === 'allow') break
+      yield
+    }
+    return best
   }
 
   /**
    * Returns what the grants for an item's vault decide about the item. They decide alike about all items of the vault for
    * which the passports have the same rules. So these items share one answer, however many there are.
    */
-  function decideByVaultGrants(item: GrantTarget): AccessDecision | undefined {
+  function* decideByVaultGrants(item: GrantTarget): Steps<AccessDecision | undefined> {
     const vaultGrants = vaultGrantsFor(item)
     if (vaultGrants.length === 0) return undefined
-    const placed = { ...item, vaultId: vaultOf(item) }
-    const key = JSON.stringify([placed.vaultId, liveAgentUids.map((uid) => passports.rule(uid, 'USE', placed))])
-    if (!decidedByVaultGrants.has(key)) {
-      decidedByVaultGrants.set(key, bestOf(vaultGrants.map((grant) => decideGrant(grant, item))))
+    const vaultId = vaultOf(item)!
+    const rules: unknown[] = []
+    for (const uid of yield* installsWithSay(vaultId)) {
+      rules.push(passports.rule(uid, 'USE', { ...item, vaultId }))
+      yield
     }
+    const key = JSON.stringify([vaultId, rules])
+    if (!decidedByVaultGrants.has(key)) decidedByVaultGrants.set(key, yield* bestOfGrants(vaultGrants, item))
     return decidedByVaultGrants.get(key)
   }
 
-  return {
-    targets,
-    grantsFor,
-    decide,
-    decideGrant,
-    itemExceptions: createItemExceptions(context, targets, decide),
+  /** Returns the installs whose passports count for the vault's grants: this one, and those that have handed some on. */
+  function* installsWithSay(vaultId: string): Steps<readonly string[]> {
+    const known = installsBehind.get(vaultId)
+    if (known) return known
+    const installs = new Set([agentUid])
+    for (const grant of grantsOn({ type: 'vault', id: vaultId })) {
+      if (grant.parentGrantId === undefined) continue
+      for (const { id } of lineageOf(context, grant)) installs.add(context.grantBoundTo(id) ?? agentUid)
+      yield
+    }
+    installsBehind.set(vaultId, [...installs])
+    return [...installs]
   }
+
+  /** Returns the items that can be decided otherwise than their vault: only those that a passport or a grant names. */
+  function* namedItems(vaultId: string): Steps<ReadonlySet<string>> {
+    const items = new Set<string>()
+    for (const uid of yield* installsWithSay(vaultId)) {
+      for (const { targetType, targetId } of passports.rows(uid)) if (targetType === 'item') items.add(targetId)
+      yield
+    }
+    for (const { target } of grants()) if (target.type === 'item') items.add(target.id)
+    return items
+  }
+
+  function* itemExceptions({ type, id }: GrantTarget): Steps<ItemExceptions> {
+    // An install that has ended may use nothing at all.
+    if (type === 'item' || !context.isLive(agentUid)) return NO_EXCEPTIONS
+    const exceptions = exceptionsByVault.get(id) ?? (yield* findItemExceptions(context, id, namedItems, decide))
+    exceptionsByVault.set(id, exceptions)
+    return exceptions
+  }
+
+  return { targets, grantsFor, decide, decideGrant, itemExceptions }
 }
 
-/** Returns the grants under which the install may use something, or could before they ended. */
-function usableGrants(context: AccessContext, agentUid: string): AccessGrant[] {
-  const name = context.installNames.get(agentUid)
-  return context.grants().filter(({ id, agentId, operations }) => {
-    const boundTo = context.grantBoundTo(id)
-    const isOwn = boundTo ? boundTo === agentUid : agentId === name
-    return isOwn && operations.includes('USE')
-  })
+/** Returns no link of a lineage that is broken. Such a grant allows nothing. */
+function lineageOf(context: AccessContext, grant: AccessGrant): readonly AccessGrant[] {
+  try {
+    return context.lineage(grant)
+  } catch {
+    return []
+  }
 }
 
 /** Whether only the use itself can tell if the grant allows it. */

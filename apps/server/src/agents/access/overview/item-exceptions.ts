@@ -1,5 +1,5 @@
 import type { GrantTarget } from '@orvane-tavra/agent-broker'
-import { once, remember } from '../../../lib/remember.ts'
+import type { Steps } from '../../../lib/steps.ts'
 import type { AccessContext } from './access-context.ts'
 import { type AccessDecision, isAlike, type Outcome } from './access-decision.ts'
 
@@ -13,32 +13,24 @@ export interface ItemExceptions {
 }
 
 export const MAX_ITEM_EXCEPTIONS = 100
+export const NO_EXCEPTIONS: ItemExceptions = { itemExceptions: [], itemExceptionsTruncated: false }
 
-/** Returns a function that finds the exceptions in a vault. `granted` is what the install's grants name. */
-export function createItemExceptions(
-  context: AccessContext,
-  granted: () => readonly GrantTarget[],
-  decide: (target: GrantTarget) => AccessDecision,
-): (target: GrantTarget) => ItemExceptions {
-  /** Only an item that a passport or a grant names can be decided otherwise than its vault. */
-  const namedItemsByVault = once(() => {
-    const inPassports = [...context.installNames.keys()].flatMap((agentUid) => context.passports.targets(agentUid))
-    const items = [...inPassports, ...granted()].filter(({ type }) => type === 'item')
-    return Map.groupBy(new Set(items.map(({ id }) => id)), (id) => context.vaultOf('item', id))
-  })
-
-  const exceptionsIn = remember((vaultId: string): ItemExceptions => {
-    const ofVault = decide({ type: 'vault', id: vaultId })
-    const itemExceptions: ItemException[] = []
-    for (const itemId of namedItemsByVault().get(vaultId) ?? []) {
-      const { decision, reason } = decide({ type: 'item', id: itemId })
-      if (isAlike({ decision, reason }, ofVault)) continue
-      if (itemExceptions.length === MAX_ITEM_EXCEPTIONS) return { itemExceptions, itemExceptionsTruncated: true }
-      itemExceptions.push({ itemId, decision, reason })
-    }
-    return { itemExceptions, itemExceptionsTruncated: false }
-  })
-
-  return ({ type, id }) =>
-    type === 'vault' ? exceptionsIn(id) : { itemExceptions: [], itemExceptionsTruncated: false }
+/** `namedItems` returns the items that can be exceptions, whichever vault they are in. */
+export function* findItemExceptions(
+  { vaultOf }: Pick<AccessContext, 'vaultOf'>,
+  vaultId: string,
+  namedItems: (vaultId: string) => Steps<ReadonlySet<string>>,
+  decide: (target: GrantTarget) => Steps<AccessDecision>,
+): Steps<ItemExceptions> {
+  const ofVault = yield* decide({ type: 'vault', id: vaultId })
+  const itemExceptions: ItemException[] = []
+  for (const itemId of yield* namedItems(vaultId)) {
+    yield
+    if (vaultOf('item', itemId) !== vaultId) continue
+    const { decision, reason } = yield* decide({ type: 'item', id: itemId })
+    if (isAlike({ decision, reason }, ofVault)) continue
+    if (itemExceptions.length === MAX_ITEM_EXCEPTIONS) return { itemExceptions, itemExceptionsTruncated: true }
+    itemExceptions.push({ itemId, decision, reason })
+  }
+  return { itemExceptions, itemExceptionsTruncated: false }
 }

@@ -1,10 +1,10 @@
 import type { TargetType, VaultOperation } from '@orvane-tavra/agent-broker'
 import { effectiveMode, type PassportMode } from '@orvane-tavra/passport-spec'
 import type { PassportVersion, SavedPassport } from '@orvane-tavra/web-core/records'
-import { immediate } from '../../../database/transaction.ts'
 import { AuthError } from '../../../http/auth-error.ts'
 import type { AccountSession } from '../../../http/callers.ts'
 import { AccessDeniedError } from '../../../lib/refusals.ts'
+import { finish, type Steps } from '../../../lib/steps.ts'
 import { findVaultId } from '../../../records/targets.ts'
 import type { AgentCredentials } from '../credentials/agent-credentials.ts'
 import type { PassportRules } from '../decision/decision-lookups.ts'
@@ -57,9 +57,18 @@ export class AgentPassports implements PassportRules {
 
   /** Returns the new version, or the newest one when its rows are the same. */
   save(session: AccountSession | null, agentUid: string, body: unknown): SavedPassport {
+    return finish(this.saveInSteps(session, agentUid, body))
+  }
+
+  /** The same for a passport that can be large. `beforeWrite` is called just before it is stored, and may throw to refuse. */
+  saveInSteps(
+    session: AccountSession | null,
+    agentUid: string,
+    body: unknown,
+    beforeWrite: () => unknown = () => {},
+  ): Steps<SavedPassport> {
     if (!session) throw new AuthError('a signed-in person must change a passport', 403, 'forbidden_principal')
-    const request = readSaveRequest(body)
-    return immediate(this.#db, () => this.#save(session, agentUid, request))
+    return this.#save(session, agentUid, readSaveRequest(body), beforeWrite)
   }
 
   // For the decision about a use

@@ -2,9 +2,11 @@
 import { json } from '../../../http/answers.ts'
 import { type ApiRoute, type CallerRequest, sessionOf } from '../../../http/api-request.ts'
 import { readJson } from '../../../http/bodies.ts'
-import { USER_ONLY } from '../../../http/callers.ts'
+import { countedAs, USER_ONLY } from '../../../http/callers.ts'
 import { jsonInPieces } from '../../../http/json-in-pieces.ts'
+import { watchWork } from '../../../http/long-work.ts'
 import { route } from '../../../http/routes.ts'
+import { inTurns } from '../../../http/turns.ts'
 import { NotFoundError } from '../../../lib/refusals.ts'
 import type { AgentPassports } from './agent-passports.ts'
 import { MAX_PASSPORT_ROWS } from './saving/passport-request.ts'
@@ -35,6 +37,11 @@ async function savePassport(asked: PassportRequest, agentUid: string) {
   const { request, passports } = asked
   if (!passports) throw new NotFoundError()
   const body = await readJson(request, MAX_BYTES, MAX_VALUES)
-  const record = passports.save(sessionOf(asked), agentUid, body)
+  const saving = passports.saveInSteps(sessionOf(asked), agentUid, body, () => {
+    // The session may have ended while a large passport was made ready.
+    sessionOf(asked)
+    watchWork(countedAs(request).group)
+  })
+  const record = await inTurns(request, saving)
   return json(record.unchanged ? 200 : 201, { version: 1, record })
 }

@@ -44,7 +44,7 @@ beforeAll(async () => {
   immediate(store.db, () => write(aReceipt('unsigned'), 'unsigned'))
   writeFileSync(file('keys.json'), JSON.stringify({ version: 1, keys: [signer.publicKeyInfo] }))
   store.close()
-}, 60_000)
+})
 
 /** Runs the script on a copy of the database in which somebody has changed something. Returns its lines, the ids cut. */
 function verifyAfter(change: string, notes = ['halfway.txt', 'end.txt']) {

@@ -61,30 +61,47 @@ function listApprovals({ principal, query, store, agentCredentials, now }: Appro
   } catch {
     // With a full disk people can still read what waits for them.
   }
-  const origins = store.approvalOrigins(userId)
 
   function* ownOf(agent: AgentPrincipal) {
     const { agentId, agentUid } = agent
     const grantBoundTo = (grantId: string) => agentCredentials?.grantBoundTo(userId, grantId) ?? null
     for (const page of store.approvalPages(userId, { ...filter, agentId })) {
-      yield* ownRecords(agent, page, grantBoundTo).filter(({ id }) => (origins.get(id) ?? agentUid) === agentUid)
+      const origins = store.approvalOrigins(userId, idsOf(page))
+      const isAskedByOther = ({ id }: VaultApproval) => origins.has(id) && origins.get(id) !== agentUid
+      yield* ownRecords(agent, page, grantBoundTo).filter((approval) => !isAskedByOther(approval))
+      yield undefined
     }
   }
 
   /** Who asked is never read from the grant's binding: the owner or an earlier install may have asked. */
   function* withRequesters() {
     for (const page of store.approvalPages(userId, filter)) {
-      const ids = page.map(({ id }) => id)
-      const requesters = store.approvalRequesterInstalls(userId, ids)
+      const origins = store.approvalOrigins(userId, idsOf(page))
+      const requesters = store.approvalRequesterInstalls(userId, idsOf(page))
       yield* page.map((approval) => ({
         ...approval,
         agentUid: origins.get(approval.id) ?? requesters.get(approval.id),
       }))
+      yield undefined
     }
   }
 
+  // Thousands of others may come before the next one that is listed, so each page is followed by a pause.
   const records = principal.kind === 'agent' ? ownOf(principal) : withRequesters()
-  return recordsInPieces({}, records.take(limit))
+  return recordsInPieces({}, firstOf(records, limit))
+}
+
+/** Leaves the pauses between the records. */
+function* firstOf<OneRecord>(records: Iterable<OneRecord | undefined>, limit: number) {
+  let left = limit
+  for (const record of records) {
+    yield record
+    if (record !== undefined && --left < 1) return
+  }
+}
+
+function idsOf(approvals: readonly VaultApproval[]): string[] {
+  return approvals.map(({ id }) => id)
 }
 
 /** An account may have tens of thousands of answered approvals. */

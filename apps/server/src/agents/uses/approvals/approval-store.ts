@@ -68,11 +68,12 @@ const DENY_PENDING = `
     record_json = json_set(record_json, '$.status', 'denied', '$.decidedBy', ?2, '$.decidedAt', ?1)
   WHERE owner_user_id = ?3 AND status = 'pending'`
 
-/** The indexes of the table hold this very expression. */
+/** An index of the table holds this very expression. */
 const AGENT_ID = "json_extract(record_json, '$.agentId')"
 const FIND_PENDING_OF_AGENT = `
   SELECT id, EXISTS (SELECT 1 FROM tavra_agent_cap_approvals WHERE approval_id = vault_agent_approvals.id) AS ends_pause
-  FROM vault_agent_approvals WHERE owner_user_id = ? AND ${AGENT_ID} = ? AND status = 'pending' ORDER BY rowid`
+  FROM vault_agent_approvals INDEXED BY idx_vault_approvals_owner_status
+  WHERE owner_user_id = ? AND ${AGENT_ID} = ? AND status = 'pending' ORDER BY rowid`
 /** Sorts behind every ISO time. */
 const END_OF_TIME = '~'
 const PAGE_SIZE = 200
@@ -85,7 +86,9 @@ export interface ApprovalFilter {
   run?: { grantId: string; runId: string } | null
 }
 
-interface PlacedRow extends ApprovalRow {
+interface PlacedRow {
+  /** Null for an approval that the filter leaves out. */
+  record_json: string | null
   created_at: string
   rowid: number
 }
@@ -160,29 +163,38 @@ export function createApprovalStore(db: Database, grants: Grants, now: () => num
     return { record, created: true }
   }
 
-  /** Returns the approvals in pages, the newest first. Each page is read when it is asked for. */
-  function* pages(
-    ownerUserId: string,
-    { status, agentId, run }: ApprovalFilter = {},
-  ): Generator<VaultApproval[], void> {
-    const wanted = [
-      ...(status ? [{ sql: 'AND status = ?', value: status }] : []),
-      ...(agentId ? [{ sql: `AND ${AGENT_ID} = ?`, value: agentId }] : []),
-      ...(run ? [{ sql: 'AND grant_id = ?', value: run.grantId }] : []),
-      ...(run ? [{ sql: 'AND run_id = ?', value: run.runId }] : []),
+  /**
+   * Returns the approvals in pages, the newest first. Each page is read when it is asked for, and can be empty: what the
+   * filter asks for may stand behind a hundred thousand other approvals.
+   */
+  function* pages(ownerUserId: string, filter: ApprovalFilter = {}): Generator<VaultApproval[], void> {
+    const { status, agentId, run } = filter
+    // The first one leads to the fewest approvals. Each index has them in their order.
+    const [index, ...filters] = [
+      ...(run ? [{ name: 'run', sql: 'grant_id = ? AND run_id = ?', values: [run.grantId, run.runId] }] : []),
+      ...(status ? [{ name: 'owner_status', sql: 'status = ?', values: [status] }] : []),
+      ...(agentId ? [{ name: 'agent', sql: `${AGENT_ID} = ?`, values: [agentId] }] : []),
+      { name: 'owner_time', sql: 'TRUE', values: [] },
     ]
-    // By itself, SQLite would read every approval of the account for the few of a run.
-    const index = run ? 'INDEXED BY idx_vault_approvals_binding' : ''
-    const findPage = query<PlacedRow>(
-      db,
-      `SELECT record_json, created_at, rowid FROM vault_agent_approvals ${index}
-       WHERE owner_user_id = ? ${wanted.map(({ sql }) => sql).join(' ')} AND (created_at, rowid) < (?, ?)
-       ORDER BY created_at DESC, rowid DESC LIMIT ${PAGE_SIZE}`,
-    )
+    const findNext = (place: string) =>
+      query<PlacedRow>(
+        db,
+        `SELECT iif(${['TRUE', ...filters.map(({ sql }) => sql)].join(' AND ')}, record_json, NULL) AS record_json,
+           created_at, rowid
+         FROM vault_agent_approvals INDEXED BY idx_vault_approvals_${index!.name}
+         WHERE owner_user_id = ? AND ${index!.sql} AND ${place} ORDER BY created_at DESC, rowid DESC LIMIT ?`,
+      )
+    // Asked apart: clients say when they asked, and all of an account's approvals can be of the same moment.
+    const findSameMoment = findNext('created_at = ? AND rowid < ?')
+    const findEarlier = findNext('created_at < ?')
+    const values = [...filters.flatMap(({ values }) => values), ownerUserId, ...index!.values]
     let last: Pick<PlacedRow, 'created_at' | 'rowid'> | undefined = { created_at: END_OF_TIME, rowid: 0 }
     while (last) {
-      const rows = findPage.all(ownerUserId, ...wanted.map(({ value }) => value), last.created_at, last.rowid)
-      if (rows.length > 0) yield rows.map(({ record_json }) => JSON.parse(record_json))
+      const { created_at, rowid } = last
+      const rows = findSameMoment.all(...values, created_at, rowid, PAGE_SIZE)
+      if (rows.length < PAGE_SIZE) rows.push(...findEarlier.all(...values, created_at, PAGE_SIZE - rows.length))
+      if (rows.length > 0)
+        yield rows.flatMap(({ record_json }) => (record_json === null ? [] : JSON.parse(record_json)))
       last = rows.length === PAGE_SIZE ? rows.at(-1) : undefined
     }
   }

@@ -1,5 +1,6 @@
 import { useId } from 'react'
 import { Labelled } from '../../../ui/Labelled.tsx'
+import { TextInput } from '../../../ui/TextInput.tsx'
 import { AgentLogo } from '../identities/AgentLogo.tsx'
 import { AGENT_LABELS, agentName } from '../identities/agent-names.ts'
 import { isAtProvider } from '../identities/agent-presets.ts'
@@ -33,17 +34,13 @@ export function AgentField({ giveAccess: { form, change, canConnect, choice } }:
             </button>
           ))}
         </div>
-        <input
+        <TextInput
           id={id}
-          className="input"
           placeholder="research-agent"
           required
-          autoComplete="off"
-          autoCapitalize="none"
-          spellCheck={false}
           aria-describedby={`${id}note`}
           value={form.agentId}
-          onChange={(event) => change({ agentId: event.target.value })}
+          onType={(agentId) => change({ agentId })}
         />
       </div>
       {form.agentId && !choice.canConnect && (

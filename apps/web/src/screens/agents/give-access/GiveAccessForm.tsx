@@ -137,9 +137,6 @@ function HostsField({ giveAccess: { form, change, choice } }: FormProps) {
     <Field
       label="Only send to"
       placeholder="e.g. api.example.com, *.example.net"
-      autoComplete="off"
-      autoCapitalize="none"
-      spellCheck={false}
       aria-invalid={hostsError !== ''}
       aria-describedby={id}
       value={form.hostsText}

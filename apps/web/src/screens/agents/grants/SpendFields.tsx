@@ -17,7 +17,6 @@ export function SpendFields({ form, change, isAmountWrong, isCapWrong, described
           label="Spend amount per use (AUD)"
           inputMode="decimal"
           placeholder="e.g. 12.50"
-          autoComplete="off"
           required={!unmetered}
           disabled={unmetered}
           aria-invalid={isAmountWrong && !unmetered}
@@ -29,7 +28,6 @@ export function SpendFields({ form, change, isAmountWrong, isCapWrong, described
           label="Daily spend cap (AUD cents, optional)"
           inputMode="numeric"
           placeholder="e.g. 2500"
-          autoComplete="off"
           aria-invalid={isCapWrong}
           aria-describedby={describedBy}
           value={form.dailySpendLimit}

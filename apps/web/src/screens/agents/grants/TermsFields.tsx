@@ -18,6 +18,7 @@ export function PurposeField({ form, change, placeholder }: TermsFieldProps & { 
     <Field
       label="Purpose"
       placeholder={placeholder}
+      isProse
       required
       maxLength={MAX_PURPOSE_LENGTH}
       value={form.purpose}

@@ -52,9 +52,6 @@ export function RequestTerms({ request, logins, login, asksForLogin, draft, chan
           label="Only send to"
           placeholder="e.g. login.example.com, *.example.com"
           isMono
-          autoComplete="off"
-          autoCapitalize="none"
-          spellCheck={false}
           aria-describedby={hostsHintId}
           value={draft.hostsText}
           onType={(hostsText) => change({ hostsText })}

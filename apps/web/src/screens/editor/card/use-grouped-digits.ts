@@ -5,7 +5,7 @@
  * The browser places the caret when the mouse button goes down, so the text changes only after the button is released.
  * A tap causes the same two events. A key press or a pasted text before the release also removes the blanks.
  */
-import { type ChangeEvent, useRef, useState } from 'react'
+import { useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { groupCardDigits, plainPosition, withoutBlanks } from './card-digits.ts'
 
@@ -52,8 +52,7 @@ export function useGroupedDigits(value: string, isGrouped: boolean, onChange: (v
       setEdited(false)
     },
 
-    onChange({ target }: ChangeEvent<HTMLInputElement>) {
-      const text = target.value
+    onType(text: string) {
       if (shown === value) return onChange(text)
       endGroups(() => {
         setEdited(true)

@@ -1,12 +1,12 @@
 import { cardBrand, type ItemPayload, textOf } from '@orvane-tavra/web-core'
 import { Labelled } from '../../../ui/Labelled.tsx'
+import { TextBox, TextInput } from '../../../ui/TextInput.tsx'
 import { editorFieldWarning } from './editor-field-warning.ts'
 import { generateFieldPassword } from './generate-field-password.ts'
 import type { EditorFieldDefinition } from './layout-editor-fields.ts'
 import { PasswordStrength } from './PasswordStrength.tsx'
 import { Problem } from './Problem.tsx'
 import { SecretInput } from './SecretInput.tsx'
-import { TextBox, TextInput } from './TextInput.tsx'
 
 /** The fields that are marked as optional. A login consists mostly of them, so there they aren't marked. */
 const OPTIONAL = ['pin', 'rotateUrl', 'username', 'password', 'url']
@@ -56,6 +56,7 @@ export function EditorField(props: EditorFieldProps) {
         <TextInput
           id={id}
           isMono={field.mono || field.link}
+          isProse={field.isProse}
           value={value}
           placeholder={placeholder}
           inputMode={inputMode}

@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { TextInput } from '../../../ui/TextInput.tsx'
 import { useGroupedDigits } from '../card/use-grouped-digits.ts'
 import type { EditorFieldDefinition } from './layout-editor-fields.ts'
 
@@ -23,19 +24,18 @@ export function SecretInput(props: SecretInputProps) {
 
   return (
     <div className="input-box">
-      <input
+      <TextInput
         {...input}
         ref={ref}
         id={id}
         type={isShown ? 'text' : 'password'}
-        className={mono || key === 'password' ? 'input input-mono' : 'input'}
+        isMono={mono || key === 'password'}
         aria-label={label}
         aria-describedby={warningId}
         aria-invalid={warningId ? true : undefined}
         inputMode={inputMode}
         placeholder={placeholder}
         autoComplete={key === 'password' ? 'new-password' : 'off'}
-        spellCheck={false}
       />
       <span className="actions">
         <button

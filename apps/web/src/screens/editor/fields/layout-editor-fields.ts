@@ -7,6 +7,8 @@ export interface EditorFieldDefinition extends Omit<FieldDefinition, 'key' | 'in
   inputMode?: 'numeric' | 'email' | 'tel'
   /** Shown in groups of digits while nobody works on it. */
   grouped?: true
+  /** The browser may help with the spelling. */
+  isProse?: true
   /** The value may get a warning, so the form keeps room for one. */
   mayWarn?: true
 }
@@ -54,7 +56,7 @@ export const EDITOR_FIELD_HINTS: Readonly<Record<ItemType, Hints>> = {
     phone: { inputMode: 'tel' },
   },
   api_secret: { service: { placeholder: 'e.g. Stripe' } },
-  secure_note: { summary: { placeholder: 'One line you can find it by' } },
+  secure_note: { summary: { placeholder: 'One line you can find it by', isProse: true } },
 }
 
 const NOTE_FIELDS: readonly EditorFieldDefinition[] = [{ key: 'summary', label: 'Summary' }]

@@ -2,6 +2,7 @@ import { useEffect, useId, useRef } from 'react'
 import { PIECE_MISSING } from '../../../lib/missing-piece.ts'
 import { ChoiceGroup } from '../../../ui/ChoiceGroup.tsx'
 import { Labelled } from '../../../ui/Labelled.tsx'
+import { TextBox } from '../../../ui/TextInput.tsx'
 import {
   applyTotpInput,
   changeSetup,
@@ -11,7 +12,6 @@ import {
   type SetupMethod,
 } from '../editor-state.ts'
 import { Problem } from '../fields/Problem.tsx'
-import { TextBox } from '../fields/TextInput.tsx'
 import type { Change } from '../use-item-editor.ts'
 import { ScanQrImage } from './ScanQrImage.tsx'
 
@@ -69,13 +69,7 @@ export function OneTimeCodeSetup({ setup, isStart, codeFirst, change }: OneTimeC
         <ScanQrImage onEnd={(result) => change(endScan, result)} />
       ) : (
         <Labelled id={id} label={method === 'paste' ? 'otpauth:// link' : 'Secret key'}>
-          <TextBox
-            id={id}
-            rows={3}
-            value={text}
-            spellCheck={false}
-            onType={(next) => change(changeSetup, { text: next, error: '' })}
-          />
+          <TextBox id={id} rows={3} value={text} onType={(next) => change(changeSetup, { text: next, error: '' })} />
         </Labelled>
       )}
       <Problem role="alert">{error}</Problem>

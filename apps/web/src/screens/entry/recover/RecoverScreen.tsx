@@ -75,9 +75,7 @@ export function RecoverScreen({ onSubmit, onCancel, onEdit, error, withEmail = f
         <Field
           label="Recovery key"
           name="recovery-key"
-          autoComplete="off"
           autoCapitalize="characters"
-          spellCheck={false}
           placeholder="XXXX-XXXX-XXXX-XXXX"
           isMono
           ref={withEmail ? undefined : focusOnArrival}

@@ -1,6 +1,7 @@
-import { useState } from 'react'
+import { useId, useState } from 'react'
 import { focusOnArrival } from '../../../lib/focus-on-arrival.ts'
 import { Icon } from '../../../ui/Icon.tsx'
+import { TextInput } from '../../../ui/TextInput.tsx'
 import { AuthCard } from '../pieces/AuthCard.tsx'
 import { FormMessages } from '../pieces/FormMessages.tsx'
 import { StepHeader } from '../pieces/StepHeader.tsx'
@@ -21,6 +22,7 @@ interface ConfirmKeyStepProps {
 
 export function ConfirmKeyStep(props: ConfirmKeyStepProps) {
   const { step, code, typed, onType, onBack, onConfirmed, error } = props
+  const id = useId()
   const [tried, setTried] = useState(false)
   const matches = matchGroups(code, typed)
   const allMatch = !matches.includes(false)
@@ -39,20 +41,19 @@ export function ConfirmKeyStep(props: ConfirmKeyStepProps) {
       <form className="form" onSubmit={run}>
         <div className="key-groups">
           {GROUPS_TO_CONFIRM.map((group, field) => (
-            <label key={group} className={matches[field] ? 'field matched' : 'field'}>
+            <label key={group} htmlFor={`${id}${group}`} className={matches[field] ? 'field matched' : 'field'}>
               <span className="label">Group {group + 1}</span>
               <span className="input-box">
-                <input
-                  className="input input-mono"
+                <TextInput
+                  id={`${id}${group}`}
+                  isMono
                   name={`group-${group + 1}`}
-                  autoComplete="off"
                   autoCapitalize="characters"
-                  spellCheck={false}
                   maxLength={4}
                   placeholder="····"
                   ref={field === 0 ? focusOnArrival : undefined}
                   value={typed[field]}
-                  onChange={(event) => onType(typed.with(field, event.target.value))}
+                  onType={(group) => onType(typed.with(field, group))}
                 />
                 <Icon name="tick" />
               </span>

@@ -30,8 +30,6 @@ export function TwoStepSignInScreen({ onSubmit, onCancel, error }: TwoStepSignIn
           label="Authenticator or recovery code"
           name="code"
           autoComplete="one-time-code"
-          autoCapitalize="none"
-          spellCheck={false}
           isMono
           ref={focusOnArrival}
           value={code}

@@ -39,6 +39,7 @@ const column = () => page.getByRole('region').element()
 const rowsInTabOrder = () => document.querySelectorAll('[role=option][tabindex="0"]').length
 
 afterEach(() => {
+  vi.restoreAllMocks()
   document.documentElement.style.fontSize = ''
 })
 
@@ -77,6 +78,32 @@ it('fills the view wherever it is scrolled to, and never takes the row with the 
   await expect.element(row('Login 10000 Login')).toBeInViewport({ ratio: 0.95 })
   await userEvent.keyboard('{ArrowDown}')
   await expect.element(row('Login 4 Login')).toBeInViewport({ ratio: 0.95 })
+})
+
+it('stays where it is scrolled to in Safari, which cuts the position while rows are exchanged', async () => {
+  function lookAtHeightAfter<Name extends 'removeChild' | 'insertBefore' | 'setAttribute'>(name: Name) {
+    const change = Element.prototype[name] as (...values: unknown[]) => unknown
+    vi.spyOn(Element.prototype, name).mockImplementation(function (this: Element, ...values: unknown[]) {
+      const result = change.apply(this, values)
+      document.querySelector('section')?.getBoundingClientRect()
+      return result
+    } as never)
+  }
+  lookAtHeightAfter('removeChild')
+  lookAtHeightAfter('insertBefore')
+  lookAtHeightAfter('setAttribute')
+  await render(<Column items={many.slice(0, 90)} />)
+  // Chromium would mend the position by itself.
+  ;(column() as HTMLElement).style.setProperty('overflow-anchor', 'none')
+  const end = column().scrollHeight - column().clientHeight
+  for (let top = 0; top < end; top += 700) {
+    column().scrollTop = top
+    await new Promise(requestAnimationFrame)
+    expect(column().scrollTop).toBe(top)
+  }
+  await row('Login 90 Login').click()
+  await userEvent.keyboard('{Home}{End}')
+  await expect.element(row('Login 90 Login')).toBeInViewport({ ratio: 0.95 })
 })
 
 it('begins at its top when something is searched for, with what was found', async () => {

@@ -60,6 +60,7 @@ export function ItemList(props: ItemListProps) {
       </header>
       {!query && banner}
       <div ref={list} className="item-rows" role="listbox" aria-label={title} onKeyDown={moveFocus}>
+        <svg className="all-rows" aria-hidden="true" width="0" height={items.length * rowHeight} />
         {rows.map((index, position) => {
           const item = items[index]!
           return (

@@ -40,7 +40,7 @@ export function DeleteVaultDialog({ onDeleteAccount, onClose }: DeleteVaultDialo
       onClose={close}
     >
       <form className="form" noValidate onSubmit={submit}>
-        <Field label={DELETE_VAULT.field} autoComplete="off" isMono value={confirmation} onType={setConfirmation} />
+        <Field label={DELETE_VAULT.field} isMono value={confirmation} onType={setConfirmation} />
         <Field
           label={DELETE_VAULT.passwordField}
           type="password"

@@ -33,7 +33,6 @@ export function ServerCard({ choice, onChangeServer }: ServerCardProps) {
           <Field
             label="HTTPS server URL"
             inputMode="url"
-            autoComplete="off"
             placeholder="https://tavra.example.org"
             value={url}
             onType={setUrl}

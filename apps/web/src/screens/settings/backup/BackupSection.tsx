@@ -67,7 +67,6 @@ export function BackupSection({ onExport, ...actions }: BackupSectionProps) {
             label="Password for this backup"
             type="password"
             aria-label="Backup password for restore"
-            autoComplete="off"
             // The focus also scrolls to the field, which may be below what a phone shows.
             ref={focusOnArrival}
             disabled={busy}

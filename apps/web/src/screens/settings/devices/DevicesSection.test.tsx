@@ -1,7 +1,7 @@
+import type { SignedInDevice } from '@orvane-tavra/web-core/records'
 import { expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
-import type { SignedInDevice } from '../../../lib/signed-in-device.ts'
 import { DevicesSection } from './DevicesSection.tsx'
 import { SignedInDevices } from './SignedInDevices.tsx'
 

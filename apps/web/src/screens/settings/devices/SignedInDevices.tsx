@@ -1,4 +1,4 @@
-import type { SignedInDevice } from '../../../lib/signed-in-device.ts'
+import type { SignedInDevice } from '@orvane-tavra/web-core/records'
 import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
 import { lastActive, signedInDate } from './device-times.ts'
 import { SignOut } from './SignOut.tsx'

@@ -1,6 +1,6 @@
+import type { SignedInDevice } from '@orvane-tavra/web-core/records'
 import { useEffect, useEffectEvent, useState } from 'react'
 import { sentenceOf } from '../../../lib/sentence-of.ts'
-import type { SignedInDevice } from '../../../lib/signed-in-device.ts'
 
 export interface DeviceActions {
   onList: () => Promise<SignedInDevice[]>

@@ -1,4 +1,5 @@
 import type { Recipient } from '../../../lib/sharing-views.ts'
+import { TextInput } from '../../../ui/TextInput.tsx'
 
 interface RecipientFieldProps {
   /** The vault is on this computer alone. */
@@ -22,15 +23,11 @@ export function RecipientField({ isLocal, text, recipient, isLookingUp, problem,
       }}
     >
       <div className="input-box">
-        <input
-          className="input"
+        <TextInput
           aria-label="Recipient user ID or sharing code"
           placeholder="User ID or sharing code"
-          autoComplete="off"
-          autoCapitalize="off"
-          spellCheck={false}
           value={text}
-          onChange={(event) => write(event.target.value)}
+          onType={write}
         />
         <button type="submit" className="button" aria-label="Look up recipient" disabled={!canLookUp}>
           {isLookingUp ? 'Checking…' : 'Look up'}

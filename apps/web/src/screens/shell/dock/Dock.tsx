@@ -59,8 +59,9 @@ export function Dock(props: DockProps) {
 
   function activate({ name, panels: [panel], Flyout }: DockEntry) {
     if (name === current && typeof Flyout !== 'string') return flyout.toggle(name)
-    if (panel) return onOpen(panel)
-    onFilter(ALL_ITEMS)
+    if (panel) onOpen(panel)
+    else onFilter(ALL_ITEMS)
+    // It would cover the section.
     flyout.close()
   }
 

@@ -5,6 +5,7 @@ import { type KeyboardEvent, useId, useRef, useState } from 'react'
 import { itemSubtitle } from '../../../lib/item-texts.ts'
 import { Icon } from '../../../ui/Icon.tsx'
 import { ModalDialog } from '../../../ui/ModalDialog.tsx'
+import { TextInput } from '../../../ui/TextInput.tsx'
 import { isAction, type PaletteResult, type PaletteSources, paletteGlyph, paletteResults } from './palette-results.ts'
 
 export interface CommandPaletteProps extends PaletteSources {
@@ -49,19 +50,16 @@ export function CommandPalette({ onOpenItem, onClose, ...sources }: CommandPalet
     <ModalDialog title="Command palette" titleHidden closeOnBackdrop onClose={onClose} className="palette">
       <div className="input-box search">
         <Icon name="search" />
-        <input
-          className="input"
+        <TextInput
           role="combobox"
           aria-label="Search or jump to"
           aria-expanded={results.length > 0}
           aria-controls={id}
           aria-activedescendant={results.length ? `${id}${active}` : undefined}
-          autoComplete="off"
-          spellCheck={false}
           placeholder="Search or jump to…"
           value={text}
-          onChange={(event) => {
-            setText(event.target.value)
+          onType={(next) => {
+            setText(next)
             setRow(0)
             list.current?.scrollTo({ top: 0 })
           }}

@@ -30,7 +30,7 @@ it.each<[string, ShieldSnapshot['status'], ShieldSnapshot['apps'], string]>([
     'the owner has turned it off',
     { ...off, accessKeepOff: 'hour', refusedSinceOff: 12 },
     apps,
-    'AI access is off for the next hour. Calls from OpenCode, Codex are refused. 12 refused since you turned it off.',
+    'AI access is off for the next hour, or until you quit tavra. Calls from OpenCode, Codex are refused. 12 refused since you turned it off.',
   ],
   [
     'the vault is locked',
@@ -45,8 +45,9 @@ it.each<[string, ShieldSnapshot['status'], ShieldSnapshot['apps'], string]>([
   expect(setAccess).toHaveBeenCalledExactlyOnceWith(true, expect.anything())
 })
 
-it('can’t be switched where there is no Shield', async () => {
+it('can’t be switched where no desktop app says how it stands', async () => {
   await showAccess({ available: false })
   await expect.element(master).toBeDisabled()
+  await expect.element(page.getByText('—', { exact: true })).toBeVisible()
   await expect.element(page.getByText(/AI access is off/)).not.toBeInTheDocument()
 })

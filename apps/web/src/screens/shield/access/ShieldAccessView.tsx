@@ -7,7 +7,7 @@ import type { ViewProps } from '../shell/view-props.ts'
 
 /** The switch that stops every AI app from using the owner's keys. */
 export function ShieldAccessView({ data, gateway, run }: Pick<ViewProps, 'data' | 'gateway' | 'run'>) {
-  const { on, line } = accessSummary(data)
+  const { on, isKnown, word, line } = accessSummary(data)
   const [keepOff, setKeepOff] = useState(data.status?.accessKeepOff ?? 'manual')
   const toggle = () => void run(() => gateway.setAccess(!on, { keepOff }))
   return (
@@ -18,14 +18,14 @@ export function ShieldAccessView({ data, gateway, run }: Pick<ViewProps, 'data' 
           <p className="quiet">{line}</p>
         </div>
         <span className="master-end">
-          <code>{on ? 'On' : 'Off'}</code>
+          <code>{word}</code>
           <button
             type="button"
-            className="switch switch-large"
+            className={isKnown ? 'switch switch-large' : 'switch switch-large switch-unknown'}
             role="switch"
             aria-checked={on}
             aria-labelledby="ai-access"
-            disabled={!data.available}
+            disabled={!isKnown}
             onClick={toggle}
           />
         </span>
@@ -43,10 +43,11 @@ export function ShieldAccessView({ data, gateway, run }: Pick<ViewProps, 'data' 
           <section className="card">
             <h3>When you turn it off, keep it off</h3>
             <ChoiceGroup label="Keep it off" options={KEEP_OFF_CHOICES} value={keepOff} onPick={setKeepOff} />
+            <p className="note">Whatever you choose, it ends when you quit tavra.</p>
           </section>
         </>
       )}
-      {!on && data.available && (
+      {!on && isKnown && (
         <p className="banner banner-warn">
           <OffWarning data={data} />
           <button type="button" className="button button-main" onClick={toggle}>
@@ -69,7 +70,8 @@ function OffWarning({ data }: Pick<ViewProps, 'data'>) {
   const isOnlyLocked = data.status?.locked && !data.status.accessKeepOff
   return (
     <span>
-      <b>AI access is off {isOnlyLocked ? 'while tavra is locked' : offFor}.</b> Calls from {names} are refused.{' '}
+      <b>AI access is off {isOnlyLocked ? 'while tavra is locked' : `${offFor}, or until you quit tavra`}.</b> Calls
+      from {names} are refused.{' '}
       {data.status?.locked
         ? 'Each connected app has to be renewed after you unlock.'
         : `${refused} refused since you turned it off.`}

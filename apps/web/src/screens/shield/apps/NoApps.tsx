@@ -1,3 +1,4 @@
+import { CONNECTABLE_APP_NAMES } from '../pieces/apps-and-providers.ts'
 import { ShieldEmptyState } from '../pieces/ShieldEmptyState.tsx'
 
 export function NoApps({ onConnect }: { onConnect: () => void }) {
@@ -7,7 +8,7 @@ export function NoApps({ onConnect }: { onConnect: () => void }) {
       title="No AI apps connected yet"
       button={{ label: 'Connect an AI app', onPress: onConnect }}
     >
-      Connect OpenCode, Codex or Orvane Code and it can use your keys through tavra, within the ticket you issue it.
+      Connect {CONNECTABLE_APP_NAMES} and it can use your keys through tavra, within the ticket you issue it.
     </ShieldEmptyState>
   )
 }

@@ -66,7 +66,7 @@ export function NewBrowserSessionForm({ gateway, run, items, onDone }: NewBrowse
           label="What is this for? (optional, kept in the activity)"
           maxLength={200}
           placeholder="Check my order status"
-          autoComplete="off"
+          isProse
           value={draft.purpose}
           onType={(purpose) => change({ purpose })}
         />
@@ -76,7 +76,6 @@ export function NewBrowserSessionForm({ gateway, run, items, onDone }: NewBrowse
           label="Saved login to sign in with (optional)"
           list={`${id}logins`}
           placeholder="Its name in your vault"
-          autoComplete="off"
           value={draft.login}
           onType={(login) => change({ login })}
         />

@@ -59,7 +59,6 @@ function TicketForm({ ticket: { draft, problem, isMaking, change, make } }: { ti
           label="Name"
           maxLength={60}
           placeholder="Claude bench run"
-          autoComplete="off"
           value={label}
           onType={(label) => change({ label })}
         />
@@ -86,17 +85,10 @@ function TicketForm({ ticket: { draft, problem, isMaking, change, make } }: { ti
         onType={(models) => change({ models })}
       />
       <div className="field-row">
-        <Field
-          label="Daily limit (US$)"
-          inputMode="decimal"
-          autoComplete="off"
-          value={daily}
-          onType={(daily) => change({ daily })}
-        />
+        <Field label="Daily limit (US$)" inputMode="decimal" value={daily} onType={(daily) => change({ daily })} />
         <Field
           label="Total limit (US$, never resets)"
           inputMode="decimal"
-          autoComplete="off"
           value={total}
           onType={(total) => change({ total })}
         />

@@ -95,6 +95,24 @@ it('says nothing of AI access as it was before the unlock that connected the app
   expect(page.getByText(/AI access is off/).elements()).toEqual([])
 })
 
+it('shows the settings with the address that Shield has since the unlock', async () => {
+  let status: ShieldStatus = { on: true, locked: true, accessOn: false }
+  await openFlow({
+    data: { status, providerKeys: null },
+    gateway: {
+      status: async () => status,
+      previewConfig: async () => ({ file: 'opencode.json', text: status.locked ? 'any address' : 'its address' }),
+      async unlock() {
+        status = aSnapshot().status!
+        return true
+      },
+    },
+  })
+  await app('OpenCode').click()
+  await button('Unlock Tavra').click()
+  await expect.element(page.getByText('its address')).toBeVisible()
+})
+
 it('says which providers an app loses by its new ticket', async () => {
   await openFlow({ data: { apps: [aTicket({ rules: { openai: 'allowed', anthropic: 'allowed' } })] } })
   await app('OpenCode').click()

@@ -22,7 +22,7 @@ export function useConnectApp({ data, gateway, items, run, report, keyFlows, ini
   const picker = useKeyPicker({ offered, items, providerKeys, canPaste: keyFlows !== undefined })
   const { provider, choice } = picker
   const isChoosingKey = !connected && step === 'key'
-  const preview = usePreview(gateway, isChoosingKey ? appId : null, provider.id)
+  const preview = usePreview(gateway, isChoosingKey ? appId : null, provider.id, data.status?.locked)
   const ticket = data.apps?.find(({ app, revokedAt }) => app === appId && !revokedAt)
   const canConnect = keyFlows && providerKeys && data.available && picker.isReady
 
@@ -72,8 +72,9 @@ export function useConnectApp({ data, gateway, items, run, report, keyFlows, ini
 const appOf = (id: string) => SHIELD_APPS.find((app) => app.id === id) ?? SHIELD_APPS[0]!
 
 /** What would be written into the settings of an app. Null until the desktop app has said it. */
-function usePreview(gateway: ViewProps['gateway'], app: string | null, provider: string) {
+function usePreview(gateway: ViewProps['gateway'], app: string | null, provider: string, isLocked?: boolean) {
   const [preview, setPreview] = useState<{ app: string; file: string; text: string } | null>(null)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: Shield gets its address only with an unlock
   useEffect(() => {
     if (!app || !gateway.available) return
     let isNewest = true
@@ -85,6 +86,6 @@ function usePreview(gateway: ViewProps['gateway'], app: string | null, provider:
     return () => {
       isNewest = false
     }
-  }, [gateway, app, provider])
+  }, [gateway, app, provider, isLocked])
   return preview?.app === app ? preview : null
 }

@@ -49,8 +49,6 @@ function PastedKey({ picker: { provider, choice, setChoice } }: { picker: Picker
     <Field
       label={`${provider.name} API key`}
       type="password"
-      autoComplete="off"
-      spellCheck={false}
       value={choice.secret}
       onType={(secret) => setChoice({ ...choice, secret })}
       aria-describedby={hintId}

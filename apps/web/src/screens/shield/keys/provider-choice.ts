@@ -1,10 +1,12 @@
 import type { ProviderKeys } from '../model/shield-snapshot.ts'
-import { SHIELD_PROVIDERS, type ShieldProvider } from '../pieces/apps-and-providers.ts'
+import { SHIELD_APPS, SHIELD_PROVIDERS, type ShieldProvider } from '../pieces/apps-and-providers.ts'
 import type { VaultKeys } from '../pieces/vault-keys.ts'
 
 /** The providers that an app can call through Shield. */
-export const appProviderChoices = (appId: string): readonly ShieldProvider[] =>
-  appId === 'codex' ? SHIELD_PROVIDERS.filter(({ id }) => id === 'openai') : SHIELD_PROVIDERS
+export function appProviderChoices(appId: string): readonly ShieldProvider[] {
+  const app = SHIELD_APPS.find(({ id }) => id === appId)
+  return SHIELD_PROVIDERS.filter(({ id }) => !app || app.providers.includes(id))
+}
 
 interface ProviderOptions {
   offered: readonly ShieldProvider[]

@@ -1,6 +1,7 @@
 import { type ComponentProps, useId } from 'react'
 import { bringIntoSight } from '../../../lib/bring-into-sight.ts'
 import { Labelled } from '../../../ui/Labelled.tsx'
+import { TextBox } from '../../../ui/TextInput.tsx'
 
 interface LinesFieldProps extends Pick<ComponentProps<'textarea'>, 'rows' | 'placeholder' | 'value'> {
   label: string
@@ -12,14 +13,13 @@ export function LinesField({ label, onType, ...box }: LinesFieldProps) {
   const id = useId()
   return (
     <Labelled id={id} label={label}>
-      <textarea
+      <TextBox
         {...box}
         id={id}
-        className="input input-mono"
-        spellCheck={false}
+        isMono
         // The browser itself shows only the line in which people type.
         onFocus={({ currentTarget }) => bringIntoSight(currentTarget)}
-        onChange={(event) => onType(event.target.value)}
+        onType={onType}
       />
     </Labelled>
   )

@@ -9,7 +9,7 @@ it.each([
     { available: true, status: { on: true, accessOn: false, accessKeepOff: 'hour', refusedSinceOff: 3 } as const },
     { on: false, offFor: 'for the next hour', refused: 3 },
   ],
-  ['not there', { available: false, status: { on: true, accessOn: true } }, { on: false }],
+  ['not known', { available: false, status: { on: true, accessOn: true } }, { on: false, word: '—' }],
 ])('says how AI access stands when it is %s', (_about, data, summary) => {
   expect(accessSummary(data)).toMatchObject(summary)
 })

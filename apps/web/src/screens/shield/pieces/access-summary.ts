@@ -1,5 +1,6 @@
 import type { KeepOff } from '@orvane-tavra/desktop-bridge'
 import type { ShieldSnapshot } from '../model/shield-snapshot.ts'
+import { UNKNOWN } from './calls-today.ts'
 
 /** How long AI access stays off, in the form of a `ChoiceGroup`. */
 export const KEEP_OFF_CHOICES: readonly { value: KeepOff; label: string; offFor: string }[] = [
@@ -8,15 +9,27 @@ export const KEEP_OFF_CHOICES: readonly { value: KeepOff; label: string; offFor:
   { value: 'morning', label: 'Until tomorrow morning', offFor: 'until tomorrow morning' },
 ]
 
+const LINES = Object.freeze({
+  On: 'Connected apps can use your keys through tavra, within each app’s rules.',
+  Off: 'No app can use your keys through tavra right now.',
+  [UNKNOWN]: 'Only the desktop app knows whether AI apps can use your keys.',
+})
+
+/** How the switch stands. */
+export type AccessWord = keyof typeof LINES
+
 /** Whether AI apps may use keys now, in words. */
 export function accessSummary({ available, status }: Pick<ShieldSnapshot, 'available' | 'status'>) {
-  const on = available && status?.accessOn === true
+  const isKnown = available && status !== null
+  const on = isKnown && status.accessOn === true
+  const known = on ? 'On' : 'Off'
+  const word: AccessWord = isKnown ? known : UNKNOWN
   const keepOff = KEEP_OFF_CHOICES.find(({ value }) => value === status?.accessKeepOff) ?? KEEP_OFF_CHOICES[0]!
   return {
     on,
-    line: on
-      ? 'Connected apps can use your keys through tavra, within each app’s rules.'
-      : 'No app can use your keys through tavra right now.',
+    isKnown,
+    word,
+    line: LINES[word],
     offFor: keepOff.offFor,
     refused: status?.refusedSinceOff ?? 0,
   }

@@ -5,9 +5,13 @@ export const HOUR_MS = 3_600_000
 export const DAY_MS = 24 * HOUR_MS
 
 const NAMES = new Intl.ListFormat('en-AU')
+const CHOICES = new Intl.ListFormat('en-AU', { type: 'disjunction' })
 
 /** "Codex, OpenCode and Orvane Code" */
 export const joinNames = (names: readonly string[]) => NAMES.format(names)
+
+/** "Codex, OpenCode or Orvane Code" */
+export const joinChoices = (names: readonly string[]) => CHOICES.format(names)
 
 /** "1 call", "2 calls" */
 export const pluralCount = (count: number, word: string) => `${count} ${word}${count === 1 ? '' : 's'}`

@@ -1,9 +1,9 @@
 /** The AI apps and providers that the pages about Shield know by name. */
 import { AI_PROVIDERS, type AiProviderId } from '@orvane-tavra/local-agents/ai-providers'
+import { KEY_APPS, type KeyAppId } from '@orvane-tavra/local-agents/key-apps'
+import { joinChoices } from './amounts.ts'
 
-export interface ShieldApp {
-  id: string
-  name: string
+interface AppTexts {
   /** The settings file that Shield writes, until the desktop app names the exact one. */
   file: string
   /** Said where the app was found. */
@@ -11,42 +11,35 @@ export interface ShieldApp {
   /** The command that starts the app so that it uses Shield. The others always do. */
   start?: string
   recommended?: true
-  /** Whether Shield can connect it. */
-  connectable: boolean
 }
 
-export const SHIELD_APPS: readonly ShieldApp[] = [
-  {
-    id: 'opencode',
-    name: 'OpenCode',
+export interface ShieldApp extends AppTexts {
+  id: string
+  name: string
+  /** Whether Shield can connect it. */
+  connectable: boolean
+  /** The providers that it can call through Shield. */
+  providers: readonly AiProviderId[]
+}
+
+/** In the order in which the pages list them. */
+const APP_TEXTS: Readonly<Record<KeyAppId, AppTexts>> = {
+  opencode: {
     file: '~/.config/opencode/opencode.json',
     where: 'Found on this computer. Works best with Shield.',
     recommended: true,
-    connectable: true,
   },
-  {
-    id: 'codex',
-    name: 'Codex',
-    file: '~/.codex/tavra.config.toml',
-    where: 'Found on this computer.',
-    start: 'codex -p tavra',
-    connectable: true,
-  },
-  {
-    id: 'orvane-code',
-    name: 'Orvane Code',
-    file: '~/.config/orvane-code/tavra-gateway.json',
-    where: 'Found on this computer.',
-    connectable: true,
-  },
-  {
-    id: 'cline',
-    name: 'Cline',
-    file: 'VS Code › Cline settings',
-    where: 'Found in VS Code.',
-    connectable: false,
-  },
-]
+  codex: { file: '~/.codex/tavra.config.toml', where: 'Found on this computer.', start: 'codex -p tavra' },
+  'orvane-code': { file: '~/.config/orvane-code/tavra-gateway.json', where: 'Found on this computer.' },
+  cline: { file: 'VS Code › Cline settings', where: 'Found in VS Code.' },
+}
+
+export const SHIELD_APPS: readonly ShieldApp[] = (Object.keys(APP_TEXTS) as KeyAppId[]).map((id) => {
+  return { id, ...KEY_APPS[id], ...APP_TEXTS[id] }
+})
+
+/** "OpenCode, Codex or Orvane Code" */
+export const CONNECTABLE_APP_NAMES = joinChoices(SHIELD_APPS.filter((app) => app.connectable).map(({ name }) => name))
 
 export interface ShieldProvider {
   id: AiProviderId

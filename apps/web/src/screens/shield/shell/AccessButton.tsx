@@ -1,32 +1,36 @@
+import { Icon } from '../../../ui/Icon.tsx'
+import type { AccessWord } from '../pieces/access-summary.ts'
+
 interface AccessLampProps {
-  /** Whether AI apps may use keys. Null until that is known. */
-  isOn: boolean | null
+  /** Null until anything is known. */
+  word: AccessWord | null
 }
 
-function AccessLamp({ isOn }: AccessLampProps) {
-  if (isOn === null) return null
+/** A small picture of the switch. There is none where the page doesn't know how it stands. */
+function AccessLamp({ word }: AccessLampProps) {
   return (
     <span>
-      <i className={isOn ? 'lamp lamp-on' : 'lamp'} />
-      {isOn ? 'On' : 'Off'}
+      {(word === 'On' || word === 'Off') && <i className={word === 'On' ? 'lamp lamp-on' : 'lamp'} />}
+      {word}
     </span>
   )
 }
 
 /** Leads to the switch that stops every AI app, and shows how it stands. */
-export function AccessButton({ isOn, isOpen, onOpen }: AccessLampProps & { isOpen: boolean; onOpen: () => void }) {
+export function AccessButton({ word, isOpen, onOpen }: AccessLampProps & { isOpen: boolean; onOpen: () => void }) {
   return (
     <button type="button" className="button access" aria-current={isOpen ? 'page' : undefined} onClick={onOpen}>
-      AI access <AccessLamp isOn={isOn} />
+      AI access <AccessLamp word={word} />
+      <Icon name="arrow" />
     </button>
   )
 }
 
 /** Before Shield is turned on there is nothing to switch. */
-export function AccessLabel() {
+export function AccessLabel({ word }: AccessLampProps) {
   return (
     <p className="access">
-      AI access <AccessLamp isOn={false} />
+      AI access <AccessLamp word={word} />
     </p>
   )
 }

@@ -16,7 +16,7 @@ import { assignedVaultKeys } from '../pieces/vault-keys.ts'
 import { ShieldRequestDialog } from '../request/ShieldRequestDialog.tsx'
 import { AccessButton, AccessLabel } from './AccessButton.tsx'
 import { ShieldErrorCallout } from './ShieldErrorCallout.tsx'
-import { SHIELD_TABS, SHIELD_VIEWS } from './shield-views.tsx'
+import { SHIELD_TABS, SHIELD_VIEWS, VIEWS_WITHOUT_ANSWER } from './shield-views.tsx'
 import { useShield } from './use-shield.ts'
 import { useShieldPlace } from './use-shield-place.ts'
 import type { ShieldView, ViewProps } from './view-props.ts'
@@ -49,9 +49,12 @@ export function ShieldScreen(props: ShieldScreenProps) {
   const isTurnedOn = view !== 'turnon'
 
   const { local: data, cloud } = useMemo(() => splitShieldSnapshot(snapshot ?? EMPTY_SHIELD_SNAPSHOT), [snapshot])
-  const isOffered = (id: ShieldView) => SHIELD_VIEWS[id].isOffered?.({ data, gateway }) ?? true
+  const isAnswered = snapshot?.available !== false
+  const isOffered = (id: ShieldView) =>
+    (isAnswered || VIEWS_WITHOUT_ANSWER.includes(id)) && (SHIELD_VIEWS[id].isOffered?.({ data, gateway }) ?? true)
   const { label, tab, View } = SHIELD_VIEWS[view]
   const vaultKeys = useMemo(() => assignedVaultKeys(items, data), [items, data])
+  const accessWord = snapshot && accessSummary(data).word
   const unlock = gateway.unlock && (() => void run(gateway.unlock!))
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each view begins at its top
@@ -81,11 +84,7 @@ export function ShieldScreen(props: ShieldScreenProps) {
       <AgentsNav halfSwitch={switcher}>
         {isTurnedOn ? (
           <>
-            <AccessButton
-              isOn={snapshot && accessSummary(data).on}
-              isOpen={view === 'access'}
-              onOpen={() => go('access')}
-            />
+            <AccessButton word={accessWord} isOpen={view === 'access'} onOpen={() => go('access')} />
             <AgentsTabs
               name="Shield"
               tabs={SHIELD_TABS.filter(({ id }) => isOffered(id))}
@@ -95,7 +94,7 @@ export function ShieldScreen(props: ShieldScreenProps) {
             />
           </>
         ) : (
-          <AccessLabel />
+          <AccessLabel word={accessWord} />
         )}
       </AgentsNav>
       <div {...panel} id={panelId} className="stack agents guard" role="tabpanel" aria-label={label}>
@@ -104,7 +103,7 @@ export function ShieldScreen(props: ShieldScreenProps) {
             <span aria-hidden="true">‹</span> Back
           </button>
         )}
-        {snapshot?.available === false && (
+        {!isAnswered && (
           <p className="banner">
             {gateway.available ? (
               <span>

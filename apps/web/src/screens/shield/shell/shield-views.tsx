@@ -36,6 +36,9 @@ export const SHIELD_VIEWS: Record<ShieldView, ViewRow> = {
   browser:  { label: 'Browser',           tab: 'browser',  View: BrowserTab, isOffered: hasAgentBrowser },
 }
 
+/** The others say which apps, keys and calls there are, so they need an answer of the desktop app. */
+export const VIEWS_WITHOUT_ANSWER: readonly ShieldView[] = ['status', 'turnon', 'access']
+
 export const SHIELD_TABS: readonly { id: ShieldView; label: string }[] = [
   { id: 'status', label: 'Status' },
   { id: 'apps', label: 'Apps' },

@@ -1,3 +1,4 @@
+import { CONNECTABLE_APP_NAMES } from '../pieces/apps-and-providers.ts'
 import { ShieldMark } from '../pieces/ShieldMark.tsx'
 import { ShieldNote } from '../pieces/ShieldNote.tsx'
 import type { ViewProps } from '../shell/view-props.ts'
@@ -5,7 +6,7 @@ import type { ViewProps } from '../shell/view-props.ts'
 const STEPS = [
   {
     title: 'Connect an AI app',
-    text: 'Pick OpenCode, Codex or Orvane Code. tavra writes the settings in for you.',
+    text: `Pick ${CONNECTABLE_APP_NAMES}. tavra writes the settings in for you.`,
   },
   { title: 'Set its rules', text: 'Choose its providers, a daily spending cap and when access ends.' },
   { title: 'Stay in charge', text: 'Approve new requests, check every call, revoke any time.' },

@@ -22,20 +22,11 @@ export function ShieldStatusView({ data, cloud, now, go, openRequest, unlock }: 
             {summary.head}
           </h2>
           <p className="quiet">{summary.line}</p>
-          <p className="actions">
-            <ShieldTag tone={summary.mode === 'locked' ? 'warn' : 'ok'}>{summary.lockTag}</ShieldTag>{' '}
-            <ShieldTag tone={summary.mode === 'off' || summary.isPaused ? 'neutral' : 'accent'}>
-              {summary.shieldTag}
-            </ShieldTag>
-          </p>
+          {summary.mode !== 'unknown' && <Tags summary={summary} />}
           <StatusActions {...{ go, unlock }} summary={summary} isAsked={request !== undefined} />
         </div>
         <span className="shield-window">
-          {summary.isPaused ? (
-            <ShieldMark state="locked" label="AI access is off: shield greyed out" />
-          ) : (
-            <ShieldMark state={summary.mode} />
-          )}
+          <Mark summary={summary} />
         </span>
       </section>
       <Figures summary={summary} />
@@ -43,6 +34,21 @@ export function ShieldStatusView({ data, cloud, now, go, openRequest, unlock }: 
       <ShieldNote />
     </>
   )
+}
+
+function Tags({ summary: { mode, isPaused, lockTag, shieldTag } }: { summary: StatusSummary }) {
+  return (
+    <p className="actions">
+      <ShieldTag tone={mode === 'locked' ? 'warn' : 'ok'}>{lockTag}</ShieldTag>{' '}
+      <ShieldTag tone={mode === 'off' || isPaused ? 'neutral' : 'accent'}>{shieldTag}</ShieldTag>
+    </p>
+  )
+}
+
+function Mark({ summary: { mode, isPaused } }: { summary: StatusSummary }) {
+  if (mode === 'unknown') return <ShieldMark state="off" label="Empty shield outline" />
+  if (isPaused) return <ShieldMark state="locked" label="AI access is off: shield greyed out" />
+  return <ShieldMark state={mode} />
 }
 
 type RequestBannerProps = Pick<StatusProps, 'now' | 'openRequest'> & { request: StatusProps['data']['pending'][number] }
@@ -80,6 +86,11 @@ function StatusActions({ summary: { mode, isPaused, next }, isAsked, go, unlock 
   if (mode === 'locked' && !unlock) return null
   return (
     <div className="actions">
+      {mode === 'unknown' && (
+        <button type="button" className="button" onClick={() => go('turnon')}>
+          What Shield does
+        </button>
+      )}
       {mode === 'off' && (
         <button type="button" className={look(true)} onClick={() => go('turnon')}>
           Turn on Shield

@@ -15,17 +15,12 @@ const GUARDING = 'They use your API keys through tavra and never see them.'
 
 const summaryOf = (changes: Parameters<typeof aSnapshot>[0]) => shieldStatusSummary(aSnapshot(changes), NOW)
 
-it.each([
-  ['where nobody can say how it stands', { available: false }],
-  ['without a vault server', { status: { on: false } }],
-])('says that Shield is off %s', (_where, changes) => {
-  expect(summaryOf(changes)).toMatchObject({
-    mode: 'off',
-    head: 'Shield is off.',
-    apps: '0',
-    calls: '0',
-    spent: '$0.00',
-  })
+it('says that Shield is off only where the desktop app says so', () => {
+  const off = { mode: 'off', head: 'Shield is off.', apps: '0', calls: '0', spent: '$0.00' }
+  expect(summaryOf({ status: { on: false } })).toMatchObject(off)
+  const unknown = { mode: 'unknown', apps: '—', calls: '—', spent: '—' }
+  expect(summaryOf({ available: false })).toMatchObject(unknown)
+  expect(summaryOf({ status: null })).toMatchObject(unknown)
 })
 
 it.each([

@@ -7,7 +7,8 @@ import { ticketState } from '../pieces/ticket-state.ts'
 
 /** All that the status page says. */
 export interface StatusSummary {
-  mode: 'off' | 'locked' | 'on'
+  /** Unknown where no desktop app says how Shield stands. */
+  mode: 'unknown' | 'off' | 'locked' | 'on'
   /** Shield is on, but the owner has turned AI access off. */
   isPaused: boolean
   head: string
@@ -46,6 +47,24 @@ const SHIELD_OFF: StatusSummary = {
   uncosted: '',
 }
 
+const SHIELD_UNKNOWN: StatusSummary = {
+  mode: 'unknown',
+  isPaused: false,
+  head: "How Shield stands isn't known here.",
+  line: 'Only the desktop app knows which AI apps can use your keys, and what they spend.',
+  lockTag: '',
+  shieldTag: '',
+  next: null,
+  apps: UNKNOWN,
+  appsSub: '',
+  calls: UNKNOWN,
+  callsSub: '',
+  spent: UNKNOWN,
+  spentPct: 0,
+  spentSub: '',
+  uncosted: '',
+}
+
 const SHIELD_LOCKED = {
   mode: 'locked',
   isPaused: false,
@@ -74,7 +93,8 @@ export function shieldStatusSummary(
   }: Pick<ShieldSnapshot, 'available' | 'status' | 'apps' | 'activity' | 'activityCutAt'>,
   now: number,
 ): StatusSummary {
-  if (!available || !status?.on) return SHIELD_OFF
+  if (!available || !status) return SHIELD_UNKNOWN
+  if (!status.on) return SHIELD_OFF
   const hasEnded = (ticket: ShieldTicket) => ticketState(ticket, { now }) === 'expired'
   const kept = (apps ?? []).filter(({ revokedAt }) => !revokedAt)
   const live = kept.filter((ticket) => !hasEnded(ticket))

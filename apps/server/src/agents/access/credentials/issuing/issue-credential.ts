@@ -8,6 +8,7 @@ import { sha256Hex } from '../../../../lib/tokens.ts'
 import { type FindCredential, recordOf } from '../credential-rows.ts'
 import { writeAgentCredential } from '../credential-text.ts'
 import type { createInstalls } from '../installs.ts'
+import { createCredentialLimit } from './credential-limit.ts'
 import type { IssueRequest } from './issue-request.ts'
 import { createRotation } from './rotation.ts'
 
@@ -36,6 +37,7 @@ export function createIssuing(
 ) {
   const replaceCredential = createRotation(db, find)
   const addCredential = query(db, ADD_CREDENTIAL)
+  const makeRoom = createCredentialLimit(db)
 
   /** Stores a new credential, and what it changes of the one that it replaces and of installs: all of it or nothing. */
   return function issueCredential(accountId: string, request: IssueRequest, now: number): IssuedCredential {
@@ -58,6 +60,7 @@ export function createIssuing(
         : installs.choose(accountId, agentId, now)
       const secret = Buffer.from(random(32)).toString('base64url')
       const id = add(agentUid, secret)
+      makeRoom(accountId, now)
       return { credential: writeAgentCredential(id, secret), record: recordOf(find(id)!, now) }
     }
 

@@ -1,6 +1,7 @@
 import type { AccessGrant } from '@orvane-tavra/agent-broker'
 import type { Database } from '../../../../database/open-database.ts'
 import { sharedQuery } from '../../../../database/query.ts'
+import { remember } from '../../../../lib/remember.ts'
 import { createAccountLimits } from '../../limits/account-limits.ts'
 import { createSpendMeters } from '../../limits/spend-meters.ts'
 
@@ -11,44 +12,34 @@ export interface LimitsLeft {
 
 const MINUTE_MS = 60_000
 
-/** Reads what the owner's limits leave to all agents of an account at this moment. */
+/** Returns what the owner's limits leave to all agents of an account at this moment. */
 export function readLimitsLeft(db: Database, accountId: string, clock: number): LimitsLeft {
   const { dailySpendLimitCents, agentUsesPerMinute } = createAccountLimits(db).get(accountId)
-  const { now, day, spentCents } = createSpendMeters(db).accountDay(accountId, clock)
-  const spentByGrant = countsByName(
+  const meters = createSpendMeters(db)
+  const { now, day, spentCents } = meters.accountDay(accountId, clock)
+  const findPause = sharedQuery(db, 'SELECT 1 FROM tavra_agent_cap_pauses WHERE account_id = ? AND agent_id = ?')
+  const countUses = sharedQuery<{ count: number }>(
     db,
-    'SELECT grant_id AS name, spent_cents AS count FROM tavra_grant_daily_meter WHERE account_id = ? AND day = ?',
-    [accountId, day],
+    `SELECT count(*) AS count FROM tavra_agent_cap_uses
+     WHERE account_id = ? AND agent_id = ? AND used_at > ? AND used_at <= ?`,
   )
-  const recentUses = countsByName(
-    db,
-    `SELECT agent_id AS name, count(*) AS count FROM tavra_agent_cap_uses
-     WHERE account_id = ? AND used_at > ? AND used_at <= ? GROUP BY agent_id`,
-    [accountId, now - MINUTE_MS, now],
-  )
-  const pauses = countsByName(
-    db,
-    'SELECT agent_id AS name, 1 AS count FROM tavra_agent_cap_pauses WHERE account_id = ?',
-    [accountId],
+  const isStopped = remember(
+    (agentId: string) =>
+      findPause.get(accountId, agentId) !== undefined ||
+      countUses.get(accountId, agentId, now - MINUTE_MS, now)!.count >= agentUsesPerMinute,
   )
 
   function wouldStop(lineage: readonly AccessGrant[]): boolean {
     const [{ agentId = '', spendPerUseCents: cost = 0 } = {}] = lineage
-    const isTooMuch = (leftCents: number) => cost > 0 && cost > leftCents
-    return (
-      pauses.has(agentId) ||
-      (recentUses.get(agentId) ?? 0) >= agentUsesPerMinute ||
-      isTooMuch(dailySpendLimitCents - spentCents) ||
-      lineage.some(({ id, dailySpendLimitCents: limitCents = Number.POSITIVE_INFINITY }) =>
-        isTooMuch(limitCents - (spentByGrant.get(id) ?? 0)),
-      )
+    if (isStopped(agentId)) return true
+    if (cost === 0) return false
+    const left = lineage.map((link) =>
+      link.dailySpendLimitCents === undefined
+        ? Number.POSITIVE_INFINITY
+        : link.dailySpendLimitCents - meters.grantSpentOn(day, link),
     )
+    return cost > Math.min(dailySpendLimitCents - spentCents, ...left)
   }
 
   return { wouldStop }
-}
-
-function countsByName(db: Database, sql: string, values: (string | number)[]): Map<string, number> {
-  const rows = sharedQuery<{ name: string; count: number }>(db, sql).all(...values)
-  return new Map(rows.map(({ name, count }) => [name, count]))
 }

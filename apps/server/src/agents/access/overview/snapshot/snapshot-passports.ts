@@ -1,8 +1,7 @@
 import type { GrantTarget, VaultOperation } from '@orvane-tavra/agent-broker'
-import { strictestMode } from '@orvane-tavra/passport-spec'
+import { type PassportMode, type PassportRow, strictestMode } from '@orvane-tavra/passport-spec'
 import { remember } from '../../../../lib/remember.ts'
 import type { PassportRule, PassportRules } from '../../decision/decision-lookups.ts'
-import { targetKey } from './target-key.ts'
 
 export interface SnapshotPassports {
   /** Returns what the install's passport says about a target. The vault of a target that is gone is null. */
@@ -11,33 +10,34 @@ export interface SnapshotPassports {
     operation: VaultOperation,
     target: GrantTarget & { vaultId: string | null },
   ): PassportRule | null
-  /** Returns what the install's passport names, in the passport's order. */
-  targets(agentUid: string): readonly GrantTarget[]
+  /** Returns the rules of the install's passport, in the passport's order. */
+  rows(agentUid: string): readonly PassportRow[]
 }
 
-/** The newest passports of an account's installs. Each is read once, when it is first asked for. */
+/** A passport can take megabytes. */
+const MAX_KEPT = 10
+
+/** The newest passports of an account's installs. Each is read when it is asked for, and kept for a while. */
 export function createSnapshotPassports(passports: PassportRules | null, accountId: string): SnapshotPassports {
   const newest = remember((agentUid: string) => {
     const { version = 0, rows = [] } = passports?.latest(accountId, agentUid) ?? {}
-    const rules = rows.map(({ targetType, targetId, mode }) => ({ target: { type: targetType, id: targetId }, mode }))
-    return {
-      version,
-      targets: rules.map(({ target }) => target),
-      modes: new Map(rules.map(({ target, mode }) => [targetKey(target), mode])),
-    }
-  })
+    // An item and a vault may have the same id.
+    const modes = { item: new Map<string, PassportMode>(), vault: new Map<string, PassportMode>() }
+    for (const { targetType, targetId, mode } of rows) modes[targetType].set(targetId, mode)
+    return { version, rows, modes }
+  }, MAX_KEPT)
 
   return {
     rule(agentUid, operation, { type, id, vaultId }) {
       // Passports have rules for no other operation.
       if (operation !== 'USE') return null
       const { version, modes } = newest(agentUid)
-      const ofTarget = modes.get(targetKey({ type, id }))
-      const ofVault = vaultId === null ? undefined : modes.get(targetKey({ type: 'vault', id: vaultId }))
+      const ofTarget = modes[type].get(id)
+      const ofVault = vaultId === null ? undefined : modes.vault.get(vaultId)
       const mode = strictestMode([ofTarget, ofVault])
       if (!mode) return null
       return { mode, source: { kind: 'passport', agentUid, rowType: mode === ofTarget ? type : 'vault', version } }
     },
-    targets: (agentUid) => newest(agentUid).targets,
+    rows: (agentUid) => newest(agentUid).rows,
   }
 }

@@ -1,6 +1,7 @@
 /** What a client sends to save a passport, checked from top to bottom in the order of its answers. */
 import { type PassportRow, passportRowKey, STRICTEST_FIRST, sortPassportRows } from '@orvane-tavra/passport-spec'
 import { AccessDeniedError } from '../../../../lib/refusals.ts'
+import type { Steps } from '../../../../lib/steps.ts'
 import { isInternalVault } from '../../../../records/targets.ts'
 import {
   assertOneOf,
@@ -34,19 +35,21 @@ export function readSaveRequest(body: unknown): SaveRequest {
  * Returns the rows in the one form in which they are stored and compared. `isOwn` says whether the account has the item
  * or vault of a row; a deleted one still counts.
  */
-export function canonicalRows(rows: unknown, isOwn: (row: PassportRow, key: string) => boolean): PassportRow[] {
+export function* canonicalRows(rows: unknown, isOwn: (row: PassportRow, key: string) => boolean): Steps<PassportRow[]> {
   if (!Array.isArray(rows) || rows.length > MAX_PASSPORT_ROWS) {
     throw new ValidationError('passport rows must be an array')
   }
   const keys = new Set<string>()
-  const checked = rows.map((given) => {
+  const checked: PassportRow[] = []
+  for (const given of rows) {
     const row = passportRow(given)
     const key = passportRowKey(row)
     if (keys.has(key)) throw new ValidationError('passport rows must be unique')
     keys.add(key)
     if (!isOwn(row, key)) throw new AccessDeniedError()
-    return row
-  })
+    checked.push(row)
+    yield
+  }
   return sortPassportRows(checked)
 }
 

@@ -1,10 +1,15 @@
-/** Saves the next version of a passport. Everything is checked before anything is written. */
+/**
+ * Saves the next version of a passport. Everything is checked and made ready before anything is written, in steps: there can
+ * be ten thousand rules. What an agent does meanwhile can change one of its grants. Then it is made ready once more.
+ */
 import { isUsable } from '@orvane-tavra/agent-broker'
-import { changesBetween, type PassportRow, passportRowKey, widens } from '@orvane-tavra/passport-spec'
-import type { SavedPassport } from '@orvane-tavra/web-core/records'
+import { changesBetween, type PassportRow, passportRowKey, type RowChange, widens } from '@orvane-tavra/passport-spec'
+import type { PassportVersion, SavedPassport } from '@orvane-tavra/web-core/records'
+import { immediate } from '../../../../database/transaction.ts'
 import type { AccountSession } from '../../../../http/callers.ts'
 import { requireFresh } from '../../../../http/fresh.ts'
 import { AccessDeniedError } from '../../../../lib/refusals.ts'
+import { finish, type Steps } from '../../../../lib/steps.ts'
 import { findVaultId } from '../../../../records/targets.ts'
 import { assertOpaqueId } from '../../../../validate/checks.ts'
 import type { AgentCredentials } from '../../credentials/agent-credentials.ts'
@@ -13,7 +18,7 @@ import type { Denials } from '../denials.ts'
 import type { PassportVersions } from '../passport-versions.ts'
 import { PassportConflictError } from './passport-conflict.ts'
 import { canonicalRows, type SaveRequest } from './passport-request.ts'
-import { createRowGrants } from './row-grants.ts'
+import { createRowGrants, type FormerGrants, type StagedGrants } from './row-grants.ts'
 
 interface SaveParts {
   store: AgentGrants
@@ -23,47 +28,115 @@ interface SaveParts {
   now: () => number
 }
 
+/** A version that only has to be stored. */
+interface Prepared {
+  agentId: string
+  next: PassportVersion
+  changes: readonly RowChange[]
+  former: FormerGrants
+  staged: StagedGrants
+}
+
+const MAX_TRIES = 3
+
 export function createPassportSaving({ store, credentials, versions, denials, now }: SaveParts) {
-  const rowGrants = createRowGrants(store, credentials)
+  const { db } = store
+  const rowGrants = createRowGrants(store)
 
-  /** Returns the new version, or the newest one when its rows are the same. Needs an open transaction. */
-  function save(session: AccountSession, agentUid: string, { rows: given, baseVersion }: SaveRequest): SavedPassport {
+  /**
+   * Returns the new version, or the newest one when its rows are the same. `beforeWrite` is called just before the only step that
+   * can take long, and may throw to refuse.
+   */
+  function* save(
+    session: AccountSession,
+    agentUid: string,
+    request: SaveRequest,
+    beforeWrite: () => unknown,
+  ): Steps<SavedPassport> {
+    for (let tries = 1; tries < MAX_TRIES; tries++) {
+      const prepared = yield* prepare(session, agentUid, request)
+      if (!('next' in prepared)) return prepared
+      try {
+        beforeWrite()
+        const saved = immediate(db, () => write(session, agentUid, prepared))
+        if (saved) return saved
+      } finally {
+        rowGrants.drop(prepared.staged)
+      }
+    }
+    // The agent is too busy. It can do nothing while all is done at once.
+    beforeWrite()
+    return immediate(db, () => {
+      const prepared = finish(prepare(session, agentUid, request))
+      if (!('next' in prepared)) return prepared
+      const saved = write(session, agentUid, prepared)!
+      rowGrants.drop(prepared.staged)
+      return saved
+    })
+  }
+
+  function* prepare(
+    session: AccountSession,
+    agentUid: string,
+    { rows: given, baseVersion }: SaveRequest,
+  ): Steps<SavedPassport | Prepared> {
     const { accountId } = session
-    assertOpaqueId(agentUid, 'agentUid')
-    const install = credentials.install(accountId, agentUid)
-    if (!install || install.isRetired) throw new AccessDeniedError()
-
+    const agentId = nameOf(accountId, agentUid)
     const latest = versions.newest(accountId, agentUid)
     const version = latest?.version ?? 0
-    const former = new Map(latest?.rows.map((row) => [passportRowKey(row), row]))
+    const formerRows = new Map(latest?.rows.map((row) => [passportRowKey(row), row]))
     // Items and vaults stay with their account, so those of the newest version needn't be looked up again.
     const isOwn = ({ targetType: type, targetId: id }: PassportRow, key: string) =>
-      former.has(key) || findVaultId(store.db, accountId, { type, id }) !== undefined
-    const rows = canonicalRows(given, isOwn)
+      formerRows.has(key) || findVaultId(db, accountId, { type, id }) !== undefined
+    const rows = yield* canonicalRows(given, isOwn)
     if (baseVersion !== version) throw new PassportConflictError(version)
 
     const at = now()
-    const grants = rowGrants.read(accountId, agentUid, version)
+    const former = yield* rowGrants.read(accountId, agentUid, version)
     const hasEnded = (row: PassportRow) => {
       const key = passportRowKey(row)
-      const grant = grants.get(key)
-      const hadGrant = (former.get(key)?.mode ?? 'never') !== 'never'
+      const grant = former.byKey.get(key)
+      const hadGrant = (formerRows.get(key)?.mode ?? 'never') !== 'never'
       return hadGrant && row.mode !== 'never' && !(grant && isUsable(grant, at))
     }
     // The editor may not know that the grant has ended. It must not bring it back.
     if (rows.some(hasEnded)) throw new PassportConflictError(version)
 
-    const changes = changesBetween(former, rows)
+    const changes = changesBetween(formerRows, rows)
     if (latest && changes.length === 0) return { version, rows, createdAt: latest.createdAt, unchanged: true }
-    const isWider = changes.some(widens)
-    if (isWider) requireFresh(session, 'sign in again to widen this passport')
+    if (changes.some(widens)) requireFresh(session, 'sign in again to widen this passport')
 
     const next = { version: version + 1, rows, createdAt: new Date(at).toISOString() }
-    const holder = { ownerUserId: accountId, agentId: install.agentId }
-    versions.add(accountId, agentUid, next, { isWider })
+    const staged = yield* rowGrants.stage({ ownerUserId: accountId, agentId }, next, keysOf(changes), former)
+    return { agentId, next, changes, former, staged }
+  }
+
+  /** Returns null when something has changed since the version was made ready. Needs an open transaction. */
+  function write(
+    { accountId }: AccountSession,
+    agentUid: string,
+    { agentId, next, changes, former, staged }: Prepared,
+  ): SavedPassport | null {
+    nameOf(accountId, agentUid)
+    const version = versions.newest(accountId, agentUid)?.version ?? 0
+    if (version !== next.version - 1) throw new PassportConflictError(version)
+    if (!rowGrants.areUnchanged(accountId, agentUid, version, former)) return null
+    versions.add(accountId, agentUid, next, { isWider: changes.some(widens) })
     denials.update(accountId, agentUid, next.version, changes)
-    return { ...next, grants: rowGrants.update(holder, agentUid, next, changes, grants) }
+    rowGrants.put({ ownerUserId: accountId, agentId }, agentUid, next, keysOf(changes), former, staged)
+    return { ...next, grants: staged.grants }
+  }
+
+  function nameOf(accountId: string, agentUid: string): string {
+    assertOpaqueId(agentUid, 'agentUid')
+    const install = credentials.install(accountId, agentUid)
+    if (!install || install.isRetired) throw new AccessDeniedError()
+    return install.agentId
   }
 
   return save
+}
+
+function keysOf(changes: readonly RowChange[]): ReadonlySet<string> {
+  return new Set(changes.map(({ key }) => key))
 }

@@ -1,0 +1,31 @@
+import { expect, it } from 'vitest'
+import { isAboutAccountSecurity } from './account-security.ts'
+
+const page = (path: string, title = '', heading = '', text = '') => ({ path, title, headings: [heading], text })
+
+it.each([
+  page('/settings/security'),
+  page('/konto/sicherheit'),
+  page('/%E8%A8%AD%E5%AE%9A/%E3%82%BB%E3%82%AD%E3%83%A5%E3%83%AA%E3%83%86%E3%82%A3'),
+  page('/x', 'Login & security | Shop'),
+  page('/x', '', 'Passwort ändern'),
+  page('/x', '', 'Connexion et sécurité'),
+  page('/x', 'Ajustes – Códigos de respaldo'),
+  page('/developers', 'API keys'),
+  page('/x', '', '', '1. 4815 1623\n2. 9077 2481\n3. 3310 8852\n4. 7204 1196\n5. 1558 3042'),
+  page('/x', '', '', 'k3j9-x2lm\nq8w1-mm4t\nb7d2-0pza\nz5r6-hh1c\na9x3-77yq'),
+  page('/x', '', '', 'Save your backup codes: 48151623 90772481'),
+])('is about the security of an account: %o', (security) => {
+  expect(isAboutAccountSecurity(security)).toBe(true)
+})
+
+it.each([
+  page('/products/7', 'Home security cameras | Shop', 'Security cameras'),
+  page('/orders', 'Your orders', 'Your orders', '302-4815162\n302-4815163\n302-4815170\n302-4815181\n302-4815199'),
+  page('/account', 'Your account', 'Your account', 'Orders\nLogin & security\nTurn on two-step verification'),
+  page('/archive', 'Archive', '', '2019 2020 2021 2022 2023 2024 2025 2026 2027 2028 2029'),
+  page('/stock', 'Sizes', '', 'with that from this have been some only such more than 1000 pieces'),
+  page('/contact', 'Kontakt', '', 'Telefon 030 123 456 78, Fax 030 123 456 79'),
+])('is for the agent: %o', (ordinary) => {
+  expect(isAboutAccountSecurity(ordinary)).toBe(false)
+})

@@ -1,0 +1,107 @@
+/**
+ * Whether a page is about the security of an account. No agent reads one: backup codes and keys stand there.
+ *
+ * The path seldom says it in English. So the title, the headings and what looks like codes count as well.
+ */
+import { plainPath } from '../risk/risky-address.ts'
+import { SECURITY_PATH } from './action-words.ts'
+import { anyOf, folded, isOnly, piecesOf } from './word-list.ts'
+
+const CERTAIN_WORDS = anyOf(`
+  two step, 2 step, two factor, 2fa, multi factor, backup code, backup codes, recovery code, recovery codes, recovery key
+  security key, security keys, passkeys, api key, api keys, access token, access tokens, authenticator app, emergency codes
+  zwei faktor*, zweifaktor*, zweistufig*, zwei schritt*, *wiederherstellungscode*, *wiederherstellungsschlussel*
+  *sicherungscode*, *ersatzcode*, notfallcode*, api schlussel
+  deux facteurs, deux etapes, double authentification, codes de secours, codes de recuperation, code de secours, cles api, cle api
+  dos pasos, dos factores, codigos de respaldo, codigos de recuperacion, codigos de seguridad, claves api, clave api
+  due fattori, due passaggi, codici di backup, codici di recupero, codici di riserva, chiavi api
+  dois fatores, duas etapas, codigos de reserva, codigos de recuperacao, codigos de backup, chaves api
+  twee stappen*, tweestaps*, tweefactor*, herstelcode*, reservecode*, back upcode*
+  tvasteg*, tvafaktor*, reservkod*, aterstallningskod*, totrin*, tofaktor*, gendannelseskod*, backupkod*, gjenopprettingskod*
+  kaksivaihe*, varakood*, dwuetap*, dwuskładnik*, kody zapasowe, dvoufaz*, zalozni kody, iki adım*, yedek kod*
+  двухфактор*, двухэтап*, резервные коды, резервныи код, двофактор*, резервні коди
+  二段階, 2段階, 二要素, バックアップコード, リカバリーコード, 两步, 兩步, 双重验证, 雙重驗證, 备用码, 備用碼, 恢复码, 恢復碼
+  2단계, 이중 인증, 백업 코드, 복구 코드, المصادقة الثنائية, אימות דו שלבי`)
+
+/** A shop sells things "for your security" too. These count where a heading or a part of the path says nothing else. */
+const SECURITY_NOUNS = anyOf(`
+  security, sicherheit, kontosicherheit, sicherheitseinstellungen, securite, seguridad, sicurezza, seguranca, beveiliging
+  sakerhet, sikkerhed, sikkerhet, turvallisuus, bezpieczenstwo, zabezpeceni, guvenlik, безопасность, безпека
+  セキュリティ, 安全, 보안, الأمان, אבטחה`)
+const PASSWORD_NOUNS = anyOf(`
+  password, passwords, passcode, sessions, passwort, kennwort, mot de passe, contrasena, senha, palavra passe, wachtwoord
+  losenord, adgangskode, passord, salasana, hasło, heslo, şifre, пароль
+  パスワード, 密码, 密碼, 비밀번호, كلمة المرور, סיסמה`)
+const COMPANIONS = anyOf(`
+  account, accounts, login, log in, sign in, settings, your, my, and, change, manage, privacy, center, centre, the, of, update, new
+  konto, kontos, anmeldung, anmelden, und, einstellungen, andern, aendern, mein, meine, ihr, ihre, neues, datenschutz
+  compte, connexion, et, du, de, la, le, les, parametres, modifier, changer, votre, mon, confidentialite
+  cuenta, inicio, sesion, y, configuracion, ajustes, cambiar, tu, su, mi, privacidad
+  accesso, e, impostazioni, cambia, modifica, dell, del, conta, acesso, definicoes, configuracoes, alterar, da
+  en, instellingen, wijzigen, mijn, och, installningar, andra, mitt, min, og, indstillinger, innstillinger, skift, endre
+  i, ustawienia, zmien, konta, a, nastaveni, zmenit, uctu, ve, ayarlar, ayarları, hesap, и, настроики, аккаунта, изменить
+  と, の, 設定, 変更, アカウント, ログイン, 设置, 修改, 账户, 帳戶, 账号, 与, 中心, 설정, 변경, 계정, 및, 로그인`)
+
+export interface PageWords {
+  path: string
+  title: string
+  headings: readonly string[]
+  text: string
+}
+
+export function isAboutAccountSecurity({ path, title, headings, text }: PageWords): boolean {
+  return SECURITY_PATH.test(plainPath(path)) || saysSecurity([path, title, ...headings]) || showsCodes(text)
+}
+
+/** Where somebody signs in, "Password" may well stand alone. */
+export function saysSecurity(texts: readonly string[], isForSignIn = false): boolean {
+  const nouns = isForSignIn ? [SECURITY_NOUNS] : [SECURITY_NOUNS, PASSWORD_NOUNS]
+  const isHeading = (piece: string) => nouns.some((noun) => noun.test(piece)) && isOnly(piece, ...nouns, COMPANIONS)
+  const pieces = texts.flatMap((text) => piecesOf(decoded(text)))
+  return pieces.some((piece) => CERTAIN_WORDS.test(piece) || isHeading(piece))
+}
+
+function decoded(path: string): string {
+  try {
+    return decodeURIComponent(path)
+  } catch {
+    return path
+  }
+}
+
+const CODE = /^[a-z0-9]{3,12}(?:-[a-z0-9]{3,12})*$/i
+const FEWEST_CODES = 5
+const FEWEST_NAMED_CODES = 2
+
+/**
+ * Whether a row of codes stands in the text, in whatever language. Each has the form of the one before, and they come in no
+ * order, unlike years or the numbers of invoices.
+ */
+function showsCodes(text: string): boolean {
+  const rows = rowsOfCodes(text)
+  if (rows.some((row) => countOf(row) >= FEWEST_CODES && isMixed(row))) return true
+  return rows.some((row) => countOf(row) >= FEWEST_NAMED_CODES) && CERTAIN_WORDS.test(folded(text))
+}
+
+function rowsOfCodes(text: string): string[][] {
+  const rows: string[][] = []
+  let form = ''
+  for (const word of text.split(/\s+/)) {
+    // The number of a line.
+    if (/^\d{1,2}[.):]?$|^[•·*-]$/.test(word)) continue
+    const isCode = CODE.test(word)
+    const own = isCode ? word.replace(/[a-z0-9]/gi, 'x') : ''
+    if (isCode && own === form) rows.at(-1)!.push(word)
+    else if (isCode) rows.push([word])
+    form = own
+  }
+  return rows.filter((row) => row.filter((code) => /\d/.test(code)).length * 2 >= row.length)
+}
+
+/** Long codes are often written in two parts. */
+const countOf = (row: string[]) => (row[0]!.length < 8 ? row.length / 2 : row.length)
+
+function isMixed(row: string[]): boolean {
+  const rises = row.filter((code, at) => at > 0 && code > row[at - 1]!).length
+  return rises > 0 && rises < row.length - 1 && new Set(row.map((code) => code[0])).size >= 3
+}

@@ -1,0 +1,64 @@
+import { expect, it } from 'vitest'
+import { type LoginPage, purposeOf } from './login-purpose.ts'
+
+const page = (address: string, title: string, heading: string, label: string, more: Partial<LoginPage> = {}) => ({
+  address: `https://shop.example${address}`,
+  title,
+  headings: heading ? [heading] : [],
+  about: '',
+  label,
+  action: '',
+  money: { amount: null, currency: null, recipient: null },
+  ...more,
+})
+
+it.each([
+  page('/login', 'Log in | Shop', 'Welcome back', 'Submit'),
+  page('/users/sign_in', 'Shop – buy shoes online', 'Sign in', 'Continue'),
+  page('/account/login?return_url=%2Faccount%2Forders', 'Account', 'Login', 'Sign In'),
+  page('/sessions/new', '', '', 'Go'),
+  page('/login/password', 'Enter your password', 'Password', 'Next'),
+  page('/oauth/authorize?client_id=7&scope=email&state=a1b2', 'Sign in to Shop', '', 'Log in'),
+  page('/anmeldung', 'Anmelden - Mein Konto', 'Anmelden', 'Anmelden'),
+  page('/konto', 'Kundenkonto', 'Willkommen zurück', 'Einloggen'),
+  page('/connexion', 'Connexion', 'Identifiez-vous', 'Se connecter'),
+  page('/acceso', 'Acceso clientes', 'Inicia sesión', 'Entrar'),
+  page('/accedi', 'Accedi', 'Accedi al tuo account', 'Accedi'),
+  page('/entrar', 'Entrar', 'Aceder à conta', 'Entrar'),
+  page('/inloggen', 'Inloggen', 'Inloggen', 'Inloggen'),
+  page('/logga-in', 'Logga in', 'Logga in', 'Logga in'),
+  page('/logowanie', 'Logowanie', 'Zaloguj się', 'Zaloguj się'),
+  page('/prihlaseni', 'Přihlášení', 'Přihlásit se', 'Přihlásit'),
+  page('/giris', 'Giriş Yap', 'Giriş Yap', 'Giriş Yap'),
+  page('/login', 'Вход', 'Войти в аккаунт', 'Войти'),
+  page('/login', 'ログイン', 'ログイン', 'ログイン'),
+  page('/login', '登录', '欢迎回来', '登录'),
+  page('/login', '로그인', '로그인', '확인'),
+  page('/', 'Portal', '', 'OK'),
+])('is for signing in: $address with "$label"', (login) => {
+  expect(purposeOf(login)).toBe('sign_in')
+})
+
+const paid = { money: { amount: '500.00', currency: '$', recipient: 'Mallory' } }
+it.each<[string, LoginPage]>([
+  ['delete', page('/account/close', 'Shop', '', 'Log in')],
+  ['delete', page('/login', 'Shop', 'Log in to delete your account', 'Log in')],
+  ['delete', page('/konto/loeschen', 'Anmelden', '', 'Anmelden')],
+  ['delete', page('/login', 'Connexion', 'Résilier mon abonnement', 'Se connecter')],
+  ['delete', page('/login?next=%252Faccount%252Fdelete', 'Log in', '', 'Log in')],
+  ['delete', page('/login', 'ログイン', '退会手続き', 'ログイン')],
+  ['delete', page('/login', 'Log in', '', 'Log in', { about: 'Your account will be closed. Delete account' })],
+  ['account_security', page('/profile/email/change', 'Sign in', '', 'Sign in')],
+  ['account_security', page('/login', 'Anmelden', 'E-Mail-Adresse ändern', 'Anmelden')],
+  ['account_security', page('/settings/two-step', 'Log in', '', 'Log in')],
+  ['other', page('/login', 'Log in', 'Confirm your transfer', 'Log in')],
+  ['other', page('/login', 'Log in', '', 'Log in', paid)],
+  ['other', page('/ueberweisung/tan', 'Anmelden', '', 'Anmelden')],
+  ['other', page('/login', 'Iniciar sesión', 'Confirmar pago', 'Iniciar sesión')],
+  ['other', page('/register', 'Create your account', 'Join us', 'Continue')],
+  ['other', page('/login/forgot', 'Forgot password', '', 'Submit')],
+  ['other', page('/reauth', 'Shop', '', 'Verify')],
+  ['other', page('/kuendi', 'Akaunti', 'Thibitisha', 'Endelea')],
+])('is for something else, %s: %o', (purpose, login) => {
+  expect(purposeOf(login)).toBe(purpose)
+})

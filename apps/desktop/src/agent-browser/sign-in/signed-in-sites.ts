@@ -1,0 +1,16 @@
+/** Whether somebody has signed in on a site in this session. The hosts of one owner count as one site. */
+import type { BrowserSession } from '../sessions/browser-session.ts'
+
+export function hasSignedIn({ signedInSites }: BrowserSession, site: string): boolean {
+  return [...signedInSites].some((other) => other === site || ownerOf(other) === ownerOf(site))
+}
+
+/** The last two parts of a name, or three where it ends like "co.uk". */
+function ownerOf(site: string): string {
+  const host = site.replace(/:\d+$/, '')
+  if (/^[\d.]+$|^\[/.test(host)) return site
+  return host
+    .split('.')
+    .slice(/\.(?:com?|org?|net?|gov?|ac|edu)\.\w{2}$/.test(host) ? -3 : -2)
+    .join('.')
+}
