@@ -1,5 +1,6 @@
+import { once } from 'node:events'
 import { expect, it, vi } from 'vitest'
-import { type ApiSecret, ItemUnavailableError } from '../../lending/lending-vault.ts'
+import { type ApiSecret, ItemUnavailableError, type KeyUse } from '../../lending/lending-vault.ts'
 import { createAsyncGatewayBudgetLedger } from '../budget/budget-ledger.ts'
 import { aGateway, aSlowDisk, CHAT, CHAT_ROUTE, MESSAGES, rowsInMemory, TO_CLAUDE } from '../test/a-gateway.ts'
 import { KEY } from '../test/a-lending-vault.ts'
@@ -166,10 +167,10 @@ type Gateway = Awaited<ReturnType<typeof aGateway>>
 type Lend = Gateway['vault']['withApiSecret']
 
 /** Lets something happen while the vault reads the key. */
-function whileLending({ vault }: Gateway, happen: () => unknown) {
+function whileLending({ vault }: Gateway, happen: (use: KeyUse) => unknown) {
   const lend = vault.withApiSecret
   vault.withApiSecret = (async (use, callback) => {
-    await happen()
+    await happen(use)
     return lend(use, callback)
   }) as Lend
 }
@@ -250,14 +251,11 @@ it('counts nothing of a call whose app leaves while the key is fetched', async (
   const setup = await aGateway()
   const app = await setup.connect({ dailySpendCents: 100 })
   const leaving = new AbortController()
-  const { promise: hasLeft, resolve } = Promise.withResolvers<void>()
-  whileLending(setup, () => {
+  whileLending(setup, ({ signal }) => {
     leaving.abort()
-    return hasLeft
+    return once(signal!, 'abort')
   })
   await expect(app.send(MESSAGES, TO_CLAUDE, { signal: leaving.signal })).rejects.toThrow()
-  await wait(20)
-  resolve()
   await expect.poll(() => setup.gateway.activity()).toMatchObject([{ status: 423, cost: 0 }])
   expect([setup.provider.requests, setup.gateway.apps()]).toMatchObject([[], [{ spentTodayNanos: 0 }]])
 })
