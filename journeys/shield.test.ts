@@ -29,6 +29,18 @@ async function openShield(page: Page) {
   await page.getByText('Shield', { exact: true }).click()
 }
 
+async function chooseApp(page: Page, name: string) {
+  await page.getByRole('tab', { name: 'Apps' }).click()
+  await page.getByRole('button', { name: 'Connect an AI app' }).first().click()
+  await page.getByRole('button', { name: new RegExp(`^${name}`) }).click()
+}
+
+async function connectChosen(page: Page, name: string) {
+  await page.getByRole('radio', { name: /Models/ }).check()
+  await page.getByRole('button', { name: `Connect ${name}` }).click()
+  await page.getByText(`${name} is connected.`).waitFor()
+}
+
 /** Asks a question as OpenCode does, by what stands in its settings. */
 function openCode(home: string) {
   const config = JSON.parse(readFileSync(join(home, '.config/opencode/opencode.json'), 'utf8'))
@@ -49,14 +61,12 @@ it('lets an AI app use a key that it never sees, until the owner stops it', asyn
   await startHere(page)
   await addApiKey(page)
   await openShield(page)
-  await page.getByRole('tab', { name: 'Apps' }).click()
-  await page.getByRole('button', { name: 'Connect an AI app' }).click()
-  await page.getByRole('button', { name: /^OpenCode/ }).click()
+  await chooseApp(page, 'Codex')
   await page.getByRole('button', { name: 'Unlock Tavra' }).click()
   await unlockForAiApps(app)
-  await page.getByRole('radio', { name: /Models/ }).check()
-  await page.getByRole('button', { name: 'Connect OpenCode' }).click()
-  await page.getByText('OpenCode is connected.').waitFor()
+  await connectChosen(page, 'Codex')
+  await chooseApp(page, 'OpenCode')
+  await connectChosen(page, 'OpenCode')
 
   expect(await openCode(computer.home).ask()).toBe(ANSWER.text)
   expect(provider.requests).toMatchObject([{ headers: { authorization: `Bearer ${API_KEY}` } }])
@@ -85,6 +95,12 @@ it('lets an AI app use a key that it never sees, until the owner stops it', asyn
   await page.getByRole('button', { name: 'Unlock Tavra' }).click()
   await unlockForAiApps(app)
   await page.getByRole('button', { name: 'See connected apps' }).click()
+  const disconnect = page.getByRole('button', { name: 'Disconnect Codex' })
+  await disconnect.click()
+  await disconnect.waitFor({ state: 'detached' })
+  // The second press of a double click: OpenCode's row has moved under the pointer by then.
+  await page.mouse.down({ clickCount: 2 })
+  await page.mouse.up({ clickCount: 2 })
   await page.getByRole('button', { name: 'Renew' }).click()
   await page.getByRole('button', { name: 'Renew for 7 days' }).click()
   await page.getByText('OpenCode renewed for 7 days.').waitFor()

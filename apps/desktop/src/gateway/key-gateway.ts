@@ -7,6 +7,7 @@
  * Without a vault, nobody can be connected.
  */
 
+import { setTimeout as pause } from 'node:timers/promises'
 import type { LendingVault, LiveContext } from '../lending/lending-vault.ts'
 import { isVaultId } from '../lib/plain-records.ts'
 import { PROVIDER_IDS } from './apps-and-providers.ts'
@@ -59,6 +60,9 @@ export interface KeyGatewayOptions<Cloud extends CloudCalls = CloudCalls> {
   /** Makes the admission of cloud tickets. Without it there are none. */
   makeCloudAdmission?: (parts: CloudParts) => Cloud
 }
+
+/** How long the end waits for calls that it has broken off. */
+const CLOSING_MS = 1000
 
 /** A connection as its owner sees it. */
 export type GatewayConnectionView = ReturnType<KeyGateway['apps']>[number]
@@ -277,7 +281,8 @@ export function createKeyGateway<Cloud extends CloudCalls = CloudCalls>({
     isClosed = true
     cloud?.endAll('gateway_closed')
     lock()
-    await leavePort()
+    // A call that was never sent would count until midnight if the app ended before it is handed back.
+    await Promise.all([leavePort(), Promise.race([calls.done(), pause(CLOSING_MS, undefined, { ref: false })])])
   }
 
   return {

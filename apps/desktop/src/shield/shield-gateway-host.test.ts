@@ -53,8 +53,11 @@ it('says what is missing while there is no server', async () => {
   await expect(shield.unlock()).rejects.toThrow(new Error(problem))
 })
 
-it('works with a server that its owner calls localhost', async () => {
-  const { shield, addKey } = await aShield(server, { getOrigin: () => server.url.replace('127.0.0.1', 'localhost') })
+it.each(['localhost', '[::1]'])('works with a server on this computer whose address begins with %s', async (host) => {
+  const { shield, addKey } = await aShield(server, {
+    getOrigin: () => server.url.replace('127.0.0.1', host),
+    fetchImpl: (url, init) => fetch(url.replace('[::1]', '127.0.0.1'), init),
+  })
   expect(await shield.status()).toEqual(LOCKED)
   expect(await shield.setProviderKey('openai', await addKey('openai'))).toBe(true)
 })
@@ -146,6 +149,7 @@ it.each([
   ['audit', '\0\0', 'the list of their calls is then empty'],
   ['freshness', '[{}]', 'nothing else is lost'],
   ['mutations', '{}', 'nothing else is lost'],
+  ['cloud-install', '[', 'nothing else is lost'],
 ])('says at once that its file of %s is damaged (%j), and works again without it', async (name, contents, lost) => {
   const { shield, options, promptUnlock } = await aShield(server)
   const file = join(options.dataDir, `shield-${name}.json`)

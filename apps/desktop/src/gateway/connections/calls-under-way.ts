@@ -84,5 +84,9 @@ export function createCallsUnderWay(placeWaitMs: number) {
       const reason = refusal(423, 'gateway_interrupted')
       for (const call of connectionId === undefined ? calls : callsOf(connectionId)) call.ending.abort(reason)
     },
+    /** Completes once every call has been charged and recorded. */
+    async done(): Promise<void> {
+      while (calls.size > 0) await placeLeft.promise
+    },
   }
 }

@@ -260,6 +260,23 @@ it('counts nothing of a call whose app leaves while the key is fetched', async (
   expect([setup.provider.requests, setup.gateway.apps()]).toMatchObject([[], [{ spentTodayNanos: 0 }]])
 })
 
+it('hands back what was held for a call that was never sent before the app ends', async () => {
+  const disk = aSlowDisk()
+  const budgetLedger = createAsyncGatewayBudgetLedger(disk)
+  const setup = await aGateway({ budgetLedger })
+  const app = await setup.connect({ dailySpendCents: 100 })
+  const lending = Promise.withResolvers<void>()
+  whileLending(setup, () => {
+    lending.resolve()
+    return new Promise((_done, fail) => setTimeout(fail, 50))
+  })
+  const call = app.send(MESSAGES, TO_CLAUDE).catch(() => {})
+  await lending.promise
+  await setup.gateway.close()
+  await call
+  expect(budgetLedger.used('ada', 'codex', new Date().toISOString().slice(0, 10))).toBe(0)
+})
+
 it('keeps what was held for a call that its owner has ended after it was sent', async () => {
   const { gateway, provider, connect } = await aGateway()
   const app = await connect({ dailySpendCents: 100 })

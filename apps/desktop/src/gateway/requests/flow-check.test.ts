@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest'
 import type { GatewayConnectionPolicy } from '../connections/connection-policy.ts'
-import { ALL, aGateway, CHAT, CHAT_ROUTE } from '../test/a-gateway.ts'
+import { ALL, aGateway, CHAT, CHAT_ROUTE, MESSAGES, TO_CLAUDE } from '../test/a-gateway.ts'
 
 it.each<[string, object[], string, number]>([
   ['an allowed provider', [{ strict: true, allowedProviders: ['openai'], revision: 1 }], CHAT_ROUTE, 200],
@@ -35,10 +35,13 @@ it.each<[string, object[], string, number]>([
 
 it('notices a change in the very settings that it has read', async () => {
   const settings = { strict: false, allowedProviders: [], revision: 0 }
-  const { provider, connect } = await aGateway({
+  const { gateway, provider, connect } = await aGateway({
     flowPolicy: () => Object.assign(settings, { revision: settings.revision + 1 }),
   })
-  const app = await connect()
-  expect((await app.send(CHAT_ROUTE, CHAT)).status).toBe(403)
+  for (const app of [await connect(), await connect({ app: 'orvane-code', dailySpendCents: 100 })]) {
+    expect((await app.send(MESSAGES, TO_CLAUDE)).status).toBe(403)
+  }
   expect(provider.requests).toEqual([])
+  const row = { reason: 'flow_policy_denied' }
+  await expect.poll(() => gateway.activity()).toMatchObject([row, { ...row, cost: 0 }])
 })

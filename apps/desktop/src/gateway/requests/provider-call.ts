@@ -83,7 +83,8 @@ async function makeCall(call: CheckedCall, place: CallPlace, gateway: GatewayPar
       const { cost, reached } = call.isSent
         ? await charge(operation, call, counts, gateway)
         : { cost: await handBack(operation, gateway) }
-      const reason = reached ?? (cost === null ? 'spend_unsettled' : 'spend_settled')
+      // A call that was refused before it was sent keeps the reason for that.
+      const reason = reached ?? (cost === null ? 'spend_unsettled' : (usage.reason ?? 'spend_settled'))
       // Whatever the provider has said of a price is in other units.
       if (bound) Object.assign(usage, { reason, cost })
     }

@@ -74,14 +74,20 @@ function recordOf(failure: unknown): LocalRecord {
   return code === 'mutation_storage_faulted' ? 'mutations' : 'budget'
 }
 
-/** What the server has shown is read only for a sign-in, whose window would blame the password. */
+/**
+ * Looks through the records that are read only later. A sign-in would fail by the first, and blame the password. A cloud
+ * ticket would fail by the second, and blame the relay.
+ */
 async function findDamaged(storeOf: BuildOptions['storeOf']): Promise<LocalRecord | null> {
-  try {
-    readWatermark(await storeOf('freshness').read())
-    return null
-  } catch {
-    return 'freshness'
+  for (const name of ['freshness', 'cloud-install'] as const) {
+    try {
+      const rows = await storeOf(name).read()
+      if (name === 'freshness') readWatermark(rows)
+    } catch {
+      return name
+    }
   }
+  return null
 }
 
 /** Over plain HTTP, the vault is reached only by a number. Its owner may have typed "localhost", as `npm start` prints it. */

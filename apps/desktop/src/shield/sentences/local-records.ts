@@ -9,6 +9,7 @@ const LOST_WITH = {
   audit: 'the list of their calls is then empty',
   freshness: 'nothing else is lost',
   mutations: 'nothing else is lost',
+  'cloud-install': 'nothing else is lost',
 }
 
 export type LocalRecord = keyof typeof LOST_WITH
