@@ -91,6 +91,6 @@ it("no other site uses up the attempts of its visitors, and the accounts site's 
   const laptop = await browser.newDevice(DEVICE)
   await signIn(laptop, vault, EMAIL)
   await laptop.getByRole('button', { name: 'New item' }).waitFor()
-  await aNewPerson(await browser.newDevice(DEVICE), vault, 'ada@example.org')
+  expect(await post(laptop, '/api/auth/signup/start', { email: 'ada@example.org' }, 1)).toEqual([200])
   expect(browser.complaints).toEqual([])
 })
