@@ -58,7 +58,10 @@ it('answers each question once it has stood there for a moment, and says which l
 
   /** Taps where a button is, whether or not it can be pressed yet. */
   async function tapAtOnce(name: string) {
-    const { x, y, width, height } = (await phone.getByRole('button', { name }).boundingBox())!
+    const { x, y, width, height } = await phone.getByRole('button', { name }).evaluate((button) => {
+      button.scrollIntoView({ block: 'center' })
+      return button.getBoundingClientRect()
+    })
     await phone.touchscreen.tap(x + width / 2, y + height / 2)
   }
 

@@ -9,3 +9,10 @@ export const PIECE_MISSING =
 const MESSAGES = /dynamically imported module|module script failed|preload CSS|file of the vault core/i
 
 export const isPieceMissing = (error: unknown) => error instanceof Error && MESSAGES.test(error.message)
+
+/** People can turn WebAssembly off, and the Lockdown Mode of iPhones does. */
+export const NO_WEB_ASSEMBLY =
+  'WebAssembly is turned off in this browser, and nobody can sign in without it. Turn it on, or use another browser.'
+
+export const isWithoutWebAssembly = (error: unknown) =>
+  !globalThis.WebAssembly && error instanceof Error && error.message.includes('WebAssembly')

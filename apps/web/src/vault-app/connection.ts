@@ -1,6 +1,6 @@
 /** How requests reach the server, and how a server that can't be reached is told from one that refuses. */
 import type { HttpTransport } from '@orvane-tavra/web-core'
-import { isPieceMissing, PIECE_MISSING } from '../lib/missing-piece.ts'
+import { isPieceMissing, isWithoutWebAssembly, NO_WEB_ASSEMBLY, PIECE_MISSING } from '../lib/missing-piece.ts'
 import { sentenceOf, UNREACHABLE } from '../lib/sentence-of.ts'
 
 /** No answer came, or only half of one. */
@@ -36,6 +36,9 @@ export function isUnreachable(error: unknown): boolean {
 /** A full disk is the one failure that a server tells of. Somebody has to make room there. */
 const whyUnreachable = (error: unknown) => (codeOf(error) === 'disk_full' ? sentenceOf(error) : UNREACHABLE)
 
+/** Whether the server has refused a request. Other failures happened in the page, or on the way. */
+export const isRefusal = (error: unknown) => Boolean(Object(error).status) && !isUnreachable(error)
+
 /** Waits for an answer. A server that can't be reached fails as `ServerUnreachable`, whose message is for the person. */
 export async function answered<T>(work: Promise<T>): Promise<T> {
   try {
@@ -52,6 +55,7 @@ export const codeOf = (error: unknown) => (error as { code?: string }).code
 export function explain(error: unknown, sentence: (error: unknown) => string): string {
   if (error instanceof ServerUnreachable) return error.message
   if (isPieceMissing(error)) return PIECE_MISSING
+  if (isWithoutWebAssembly(error)) return NO_WEB_ASSEMBLY
   return isUnreachable(error) ? whyUnreachable(error) : sentence(error)
 }
 

@@ -107,6 +107,14 @@ it.each([
     UNREACHABLE,
   ],
   [
+    'a failure in the page',
+    async () => {
+      vi.spyOn(await ada.app.loadAccounts(), 'login').mockRejectedValueOnce(new RangeError('Out of memory.'))
+      return signIn()
+    },
+    'This page could not sign you in. Out of memory.',
+  ],
+  [
     'too many tries',
     () => {
       network.limit()

@@ -2,7 +2,7 @@ import type { IssuedSession } from '@orvane-tavra/web-core/accounts'
 import { sentenceOf } from '../../lib/sentence-of.ts'
 import { discardSignIn, storeSignedInSession } from '../account/signed-in-session.ts'
 import { type App, update } from '../app.ts'
-import { codeOf } from '../connection.ts'
+import { codeOf, isRefusal } from '../connection.ts'
 import { explainFailure, runFlow, type Step } from '../steps.ts'
 import { readRemoteState } from '../sync/refresh-vault.ts'
 import { makeVault } from './create-new-vault.ts'
@@ -11,9 +11,11 @@ import { openWithPassword } from './unlock-vault.ts'
 const NO_SUCH_ACCOUNT = "That email and password don't match an account."
 const KEY_BUNDLE_MISSING = "This account's key bundle is missing. Restore the server data before opening the vault."
 
-/** Words a refused sign-in: with `sentence`, unless there were too many attempts. */
-export const refusedWith = (sentence: string) => (error: unknown) =>
-  codeOf(error) === 'rate_limited' ? 'Too many attempts. Wait a few minutes and try again.' : sentence
+/** Words a failed sign-in. `sentence` blames what was typed, so it is only for a refusal of the server. */
+export const refusedWith = (sentence: string) => (error: unknown) => {
+  if (codeOf(error) === 'rate_limited') return 'Too many attempts. Wait a few minutes and try again.'
+  return isRefusal(error) ? sentence : `This page could not sign you in. ${sentenceOf(error)}`
+}
 
 export function submitSignIn(app: App, credentials: { email: string; password: string }): Promise<void> {
   return runFlow(app, (step) => signIn(app, step, credentials))

@@ -1,3 +1,4 @@
+import { bringIntoSight } from '../../../lib/bring-into-sight.ts'
 import { copyToKeep } from '../../../lib/copy-with-auto-clear.ts'
 import { downloadFile } from '../../../lib/download-file.ts'
 import type { useFeedback } from '../../../ui/use-feedback.ts'
@@ -12,7 +13,7 @@ interface RecoveryCodesProps {
 export function RecoveryCodes({ codes, run, onDone }: RecoveryCodesProps) {
   const text = codes.join('\n')
   return (
-    <div className="group">
+    <div ref={bringIntoSight} className="group">
       <header>
         <h3>Save your recovery codes</h3>
         <p className="note">Each code works once. They will not be shown again.</p>

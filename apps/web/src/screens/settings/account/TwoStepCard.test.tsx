@@ -65,7 +65,7 @@ it('turns two-step sign-in on and off again', async () => {
   await expect.element(button('Set up two-step sign-in')).toBeVisible()
 })
 
-it('brings the setup into sight, and can cancel it', async () => {
+it('brings the setup into sight, and then the recovery codes', async () => {
   await page.viewport(414, 700)
   await render(
     <>
@@ -83,6 +83,15 @@ it('brings the setup into sight, and can cancel it', async () => {
   await expect.element(button('Set up two-step sign-in')).toBeEnabled()
   expect(code.query()).toBeNull()
   expect(page.getByRole('alert').query()).toBeNull()
+
+  // As in Safari, which doesn't follow what moves up when the setup above it goes.
+  document.documentElement.style.setProperty('overflow-anchor', 'none')
+  await button('Set up two-step sign-in').click()
+  await code.fill('123456')
+  await button('Confirm and enable').click()
+  await expect.element(page.getByText('first-code')).toBeInViewport()
+  await expect.element(button('Done')).toBeInViewport()
+  document.documentElement.style.removeProperty('overflow-anchor')
   await page.viewport(414, 896)
 })
 
