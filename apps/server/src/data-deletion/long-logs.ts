@@ -6,7 +6,7 @@
  * in small steps after it. Where the account stays, its owner could still read the rest, and add to it. There the log goes
  * in small steps before anything else, and whoever wants the deletion has to repeat it.
  */
-import { deletePartOfPassports, deletePassports } from '../agents/access/delete-access.ts'
+import { deletePartOfBindings, deletePartOfPassports, deletePassports } from '../agents/access/delete-access.ts'
 import { deleteEvidence, deletePartOfEvidence } from '../agents/evidence/delete-evidence.ts'
 import { deletePartOfApprovals, deletePartOfUses } from '../agents/uses/delete-uses.ts'
 import type { Database } from '../database/open-database.ts'
@@ -44,7 +44,8 @@ export function deleteLogOfDeleted(db: Database, accountId: string) {
 
 /** Returns whether any may be left. */
 function deleteMoreOfDeleted(db: Database, accountId: string): boolean {
-  if (deletePartOfLog(db, accountId) || deletePartOfUses(db, accountId)) return true
+  const isAnyLeft = [deletePartOfLog, deletePartOfUses, deletePartOfBindings].some((part) => part(db, accountId))
+  if (isAnyLeft) return true
   deletePassports(db, accountId)
   deleteEvidence(db, accountId)
   return false

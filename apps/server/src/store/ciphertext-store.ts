@@ -322,8 +322,8 @@ export class CiphertextStore implements AgentStore {
     return this.#reserve(ownerUserId, grantId, request, context)
   }
 
-  hostedCredentials(accountId: string, now: number) {
-    return hostedCredentials(this.db, accountId, now)
+  hostedCredentials(accountId: string, credentialIds: readonly string[], now: number) {
+    return hostedCredentials(this.db, accountId, credentialIds, now)
   }
 
   /** Revokes every active grant and denies every pending approval. */

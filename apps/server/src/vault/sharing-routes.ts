@@ -10,7 +10,7 @@ import { immediate } from '../database/transaction.ts'
 import { json } from '../http/answers.ts'
 import { type ApiRoute, type CallerRequest, readCallerJson } from '../http/api-request.ts'
 import { countedAs, USER_ONLY } from '../http/callers.ts'
-import { jsonInPieces, recordsInPieces } from '../http/json-in-pieces.ts'
+import { jsonInPieces, largeJson } from '../http/json-in-pieces.ts'
 import { watchWork } from '../http/long-work.ts'
 import { route } from '../http/routes.ts'
 import { inTurns } from '../http/turns.ts'
@@ -104,8 +104,7 @@ async function rotateVault(asked: SharingRequest, vaultId: string) {
     authenticate()
     watchWork(countedAs(request).group)
   })
-  const { items, ...rotated } = await inTurns(request, rotation)
-  return recordsInPieces(rotated, items, 'items')
+  return largeJson(200, await inTurns(request, rotation))
 }
 
 function readSharedVault({ principal, store }: SharingRequest, vaultId: string) {

@@ -1,3 +1,4 @@
+import { deletePart } from '../../database/delete-part.ts'
 import type { Database } from '../../database/open-database.ts'
 import { query, sharedQuery } from '../../database/query.ts'
 
@@ -54,9 +55,17 @@ export function deletePassports(db: Database, accountId: string) {
   }
 }
 
+/**
+ * Deletes some of what says to which install each grant belongs, and returns whether any may be left. An account keeps a row
+ * for every grant that it ever had.
+ */
+export function deletePartOfBindings(db: Database, accountId: string): boolean {
+  return deletePart(db, 'v1_agent_grant_bindings', 'account_id', accountId)
+}
+
 /** Deletes the agents themselves. Until then they can still report how a use went that they had begun. */
 export function deleteAgents(db: Database, accountId: string) {
-  for (const table of ['v1_agent_grant_bindings', 'v1_agent_credentials', 'v1_agents']) {
+  for (const table of ['v1_agent_credentials', 'v1_agents']) {
     query(db, `DELETE FROM ${table} WHERE account_id = ?`).run(accountId)
   }
 }

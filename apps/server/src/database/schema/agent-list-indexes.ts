@@ -10,6 +10,7 @@ export function createAgentListIndexes(db: Database) {
     CREATE INDEX idx_v1_agent_credentials_install ON v1_agent_credentials (agent_uid, revoked_at);
     CREATE INDEX idx_v1_agent_credentials_age ON v1_agent_credentials (account_id, created_at DESC, credential_id);
     CREATE INDEX idx_v1_machines_age ON v1_machines (account_id, created_at);
+    CREATE INDEX idx_tavra_intent_key_age ON tavra_agent_intent_keys (account_id, created_at, kid);
     CREATE INDEX idx_vault_approvals_run ON vault_agent_approvals (owner_user_id, grant_id, run_id, created_at);
     CREATE INDEX idx_vault_approvals_agent ON vault_agent_approvals
       (owner_user_id, json_extract(record_json, '$.agentId'), created_at);

@@ -37,9 +37,10 @@ const COUNT_RECENT = `
   WHERE account_id = ? AND status IN ('pending', 'approved', 'denied', 'expired') AND created_at > ? AND created_at < ?
     AND credential_id = ?`
 
+/** Thousands of connections can ask. Nobody reads more than the newest, some of which may have ended. */
 const LIST_PENDING = `
   SELECT * FROM tavra_agent_access_requests WHERE account_id = ? AND status = 'pending' AND expires_at > ?
-  ORDER BY created_at DESC, rowid DESC`
+  ORDER BY created_at DESC, rowid DESC LIMIT 500`
 
 const DECIDE = `
   UPDATE tavra_agent_access_requests SET status = ?, grant_id = ?, decided_at = ?, decided_by = ?

@@ -1,6 +1,8 @@
 import type { AgentCredentials, AgentIdentity } from '../../agents/access/credentials/agent-credentials.ts'
 import type { AgentStore } from '../../agents/uses/agent-store.ts'
+import { countGrowth, growsTooFast } from '../../database/daily-growth.ts'
 import type { Dpop } from '../../oauth/dpop/dpop.ts'
+import { OAuthError } from '../../oauth/oauth-error.ts'
 import type { FetchClientMetadata } from '../clients/fetch-client-metadata.ts'
 import { createMetadataClients } from '../clients/metadata-clients.ts'
 import { createClientRegistration } from './client-registration.ts'
@@ -9,10 +11,13 @@ import { createConsentCodes } from './consent/consent-codes.ts'
 import { createStepUp } from './consent/step-up.ts'
 import { createRateWindow } from './rate-windows.ts'
 import { createRegisteredClients } from './registered-clients.ts'
-import { createConnectionTokens } from './tokens/connection-tokens.ts'
+import { createConnectionTokens, type TokenBinding } from './tokens/connection-tokens.ts'
 import { createConnections } from './tokens/connections.ts'
 import { createTokenSweep } from './tokens/sweep-tokens.ts'
 import { createTokenExchange, type TokenForm } from './tokens/token-exchange.ts'
+
+/** What a pair of tokens takes on the disk. */
+const TOKENS_BYTES = 1000
 
 interface AuthorisationServerParts {
   store: AgentStore
@@ -66,10 +71,17 @@ export function createAuthorisationServer(parts: AuthorisationServerParts) {
     const { code = '', refresh_token: refreshToken = '' } = form
     const connection = codes.find(code) ?? tokens.findRefresh(refreshToken)
     // Counted apart from its network: other people's clients may be there, and strangers who send requests without end.
-    if (connection) countConnection(connection.credential_id)
+    if (connection) countTokens(connection)
     else countStranger(address)
     sweep()
     return exchangeTokens(form, proof)
+  }
+
+  /** Tokens stay for weeks after they were renewed. */
+  function countTokens({ account_id, credential_id }: Pick<TokenBinding, 'account_id' | 'credential_id'>) {
+    countConnection(credential_id)
+    if (growsTooFast(db, account_id, credential_id)) throw new OAuthError('slow_down', 'Too many token requests', 429)
+    countGrowth(db, account_id, credential_id, TOKENS_BYTES)
   }
 
   /** Returns null for a token that no longer works, or never did. */

@@ -5,6 +5,7 @@
  * later one waits until the owner approves it, and then it takes the place of the key before. Whoever steals a
  * credential can therefore not replace the key unseen.
  */
+import { countGrowth } from '../../../database/daily-growth.ts'
 import type { Database } from '../../../database/open-database.ts'
 import { query } from '../../../database/query.ts'
 import { joinOrBegin } from '../../../database/transaction.ts'
@@ -12,6 +13,7 @@ import { exactObject } from '../../../http/bodies.ts'
 import type { AccountSession, AgentPrincipal } from '../../../http/callers.ts'
 import { requireFresh } from '../../../http/fresh.ts'
 import { assertOneOf, ValidationError } from '../../../validate/checks.ts'
+import { assertMayStoreMore } from '../growth-refusal.ts'
 import { assertIntentPublicKey, type IntentPublicKey, intentKeyId, intentPublicKey } from './intent-public-key.ts'
 import { accountSignedOnly } from './signed-only.ts'
 
@@ -44,6 +46,8 @@ const STATUSES = { key_reused: 409, not_found: 404, rate_limited: 429 } as const
 /** An agent needs one key. Each that it registers stays in the owner's list. */
 const MAX_KEYS_PER_DAY = 20
 const DAY_MS = 24 * 60 * 60_000
+/** What a key takes on the disk. */
+const KEY_BYTES = 600
 
 type Owner = Pick<AccountSession, 'accountId' | 'fresh'>
 
@@ -69,6 +73,7 @@ export class AgentIntentKeys {
   readonly #now
   readonly #find
   readonly #findAll
+  readonly #findListed
   readonly #findActive
   readonly #countRecent
   readonly #insert
@@ -83,10 +88,14 @@ export class AgentIntentKeys {
       db,
       'SELECT agent_uid, status FROM tavra_agent_intent_keys WHERE account_id = ? AND kid = ?',
     )
-    this.#findAll = query<KeyRow>(
+    this.#findAll = query<{ kid: string }>(
+      db,
+      'SELECT kid FROM tavra_agent_intent_keys WHERE account_id = ? ORDER BY created_at, kid',
+    )
+    this.#findListed = query<KeyRow>(
       db,
       `SELECT kid, agent_uid, agent_id, status, created_at, decided_at FROM tavra_agent_intent_keys
-       WHERE account_id = ? ORDER BY created_at, kid`,
+       WHERE account_id = ? AND kid = ?`,
     )
     this.#findActive = query<{ x: string }>(
       db,
@@ -123,6 +132,8 @@ export class AgentIntentKeys {
       const now = this.#now()
       const { count } = this.#countRecent.get(userId, agentUid, now - DAY_MS, now + DAY_MS)!
       if (count >= MAX_KEYS_PER_DAY) throw new IntentKeyError('rate_limited')
+      assertMayStoreMore(this.#db, userId, agentUid)
+      countGrowth(this.#db, userId, agentUid, KEY_BYTES)
       const status = this.activeKey(userId, agentUid) ? 'pending' : 'active'
       // The owner is asked only about an install's newest key.
       this.#decideCurrent.run('denied', now, userId, agentUid, 'pending')
@@ -152,7 +163,12 @@ export class AgentIntentKeys {
 
   /** Oldest first. */
   list(accountId: string): IntentKeyRecord[] {
-    return this.#findAll.all(accountId).map(keyRecord)
+    return [...this.records(accountId)]
+  }
+
+  /** The same, one after the other. */
+  *records(accountId: string): Generator<IntentKeyRecord, void> {
+    for (const { kid } of this.#findAll.all(accountId)) yield* this.#findListed.all(accountId, kid).map(keyRecord)
   }
 
   /** Returns the key with which the install signs now. */

@@ -4,6 +4,7 @@ import { type ApiRoute, type CallerRequest, readCallerJson, sessionOf } from '..
 import { readJson } from '../../../http/bodies.ts'
 import { AGENT_ONLY, USER_ONLY, wrongCaller } from '../../../http/callers.ts'
 import { failure } from '../../../http/failures.ts'
+import { recordsInPieces } from '../../../http/json-in-pieces.ts'
 import { route } from '../../../http/routes.ts'
 import { type AgentIntentKeys, IntentKeyError } from './agent-intent-keys.ts'
 
@@ -34,7 +35,7 @@ async function registerKey(asked: IntentKeyRequest) {
 }
 
 function listKeys({ principal, intentKeys }: IntentKeyRequest) {
-  return json(200, { version: 2, records: intentKeys.list(principal.userId) })
+  return recordsInPieces({ version: 2 }, intentKeys.records(principal.userId))
 }
 
 async function decideKey(asked: IntentKeyRequest, kid: string) {

@@ -25,8 +25,8 @@ const MAX_PLACES = 20_000
 
 /** What the store knows of the hosted endpoint. */
 export interface HostedConnections {
-  /** Returns the credentials of the connections that work. Their own secrets nobody has. */
-  hostedCredentials(accountId: string, now: number): ReadonlySet<string>
+  /** Returns those of the credentials on which connections stand that work. Their own secrets nobody has. */
+  hostedCredentials(accountId: string, credentialIds: readonly string[], now: number): ReadonlySet<string>
 }
 
 export interface AccessSources extends DecisionSources {
@@ -169,8 +169,10 @@ export function contextOfGrant(sources: AccessSources, grant: AccessGrant): Acce
 }
 
 function readConnections({ store, credentials, now }: AccessSources, accountId: string) {
-  const hosted = store.hostedCredentials(accountId, now())
-  const agents = Map.groupBy(credentials?.liveAgents(accountId) ?? [], ({ credentialId }) => hosted.has(credentialId))
+  const live = credentials?.liveAgents(accountId) ?? []
+  const ids = live.map(({ credentialId }) => credentialId)
+  const hosted = store.hostedCredentials(accountId, ids, now())
+  const agents = Map.groupBy(live, ({ credentialId }) => hosted.has(credentialId))
   const installs = (isHosted: boolean) => new Set(agents.get(isHosted)?.map(({ agentUid }) => agentUid))
   return { hostedInstalls: installs(true), nativeInstalls: installs(false) }
 }

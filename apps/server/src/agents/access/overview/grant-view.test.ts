@@ -95,3 +95,23 @@ it('tells an older client so about a hosted agent, and not where the grant says 
   const asks = ada.addGrant({ id: 'asks', approvalMode: 'per_use' })
   expect(seen(asks)).not.toHaveProperty('categoryApprovalRequired')
 })
+
+it('shows the grants of an agent without going through all of them for each of its former installs', () => {
+  const home = { type: 'vault', id: 'home' } as const
+  for (let n = 0; n < 100; n++) {
+    ada.addInstall(`former-${n}`)
+    ada.addGrant({ id: `of-former-${n}`, target: home }, `former-${n}`)
+    ada.addGrant({ id: `unbound-${n}`, target: { type: 'item', id: n % 2 ? 'login-1' : 'login-2' } })
+  }
+  ada.store.db.exec('UPDATE v1_agent_credentials SET revoked_at = 1')
+  const context = createAccessContext(ada.sources, 'ada')
+  let looked = 0
+  const vaultOf: typeof context.vaultOf = (type, id) => {
+    looked++
+    return context.vaultOf(type, id)
+  }
+  const view = grantViews(ada.sources, { ...context, vaultOf }, { principal: owner, knowsApprovals: true })
+  const reasons = new Set(context.grants().map((grant) => view(grant).accessReason))
+  expect(reasons).toEqual(new Set(['install_retired']))
+  expect(looked).toBeLessThan(200 * 5)
+})

@@ -3,7 +3,7 @@ import { json } from '../../../http/answers.ts'
 import { type ApiRoute, type CallerRequest, sessionOf } from '../../../http/api-request.ts'
 import { readJson } from '../../../http/bodies.ts'
 import { countedAs, USER_ONLY } from '../../../http/callers.ts'
-import { jsonInPieces } from '../../../http/json-in-pieces.ts'
+import { jsonInPieces, largeJson } from '../../../http/json-in-pieces.ts'
 import { watchWork } from '../../../http/long-work.ts'
 import { route } from '../../../http/routes.ts'
 import { inTurns } from '../../../http/turns.ts'
@@ -43,5 +43,5 @@ async function savePassport(asked: PassportRequest, agentUid: string) {
     watchWork(countedAs(request).group)
   })
   const record = await inTurns(request, saving)
-  return json(record.unchanged ? 200 : 201, { version: 1, record })
+  return largeJson(record.unchanged ? 200 : 201, { version: 1, record })
 }
