@@ -14,7 +14,7 @@ import type { ElementDescriptor, PageProbe } from '../page/page-answers.ts'
 import { decideAction } from '../rules/action-rules.ts'
 import { siteOf } from '../rules/allowed-sites.ts'
 import type { BrowserSession } from '../sessions/browser-session.ts'
-import { handOver } from './hand-over.ts'
+import { handOver, handOverIfStopped } from './hand-over.ts'
 import type { LentLogin } from './login-lender.ts'
 import { type LoginPage, type LoginPurpose, purposeOf, purposeOfNext } from './login-purpose.ts'
 import { hasSignedIn } from './signed-in-sites.ts'
@@ -74,7 +74,7 @@ export async function signInIfAsked(session: BrowserSession): Promise<boolean> {
     outcome = 'sign_in_unsupported'
   }
   assertNoSiteRefused(session)
-  if (session.changeWindow?.isSignIn && session.changeWindow.hasRefusedWay) outcome = 'way_stopped'
+  handOverIfStopped(session)
   if (outcome === 'no_answer') throw new BrowserRefusal('PAGE_UNAVAILABLE')
   if (outcome) return handOver(session, outcome)
   if (session.signedInSites.has(site)) session.signedInSites.add(siteOf(session.driver.url()))
@@ -148,7 +148,10 @@ function purposeOfFirst(
   if (!isWhole || isNewAccount) return 'other'
   const { lastTyped, ledByForm, driver } = session
   const site = siteOf(driver.url())
-  if (lastTyped) return siteOf(lastTyped.url) === site ? 'failed' : 'other'
+  if (lastTyped) {
+    const isSameForm = placeOf(lastTyped.url) === placeOf(driver.url()) || lastTyped.sentTo === button?.submit?.url
+    return isSameForm ? 'failed' : 'other'
+  }
   return ledByForm === 'no' && !hasSignedIn(session, site) ? 'sign_in' : 'other'
 }
 
@@ -183,7 +186,7 @@ async function enter(session: BrowserSession, form: LoginForm, login: LentLogin,
   const failure = await send(session, page.document, button)
   if (failure) return failure
 
-  session.lastTyped = asked === 'code' ? null : { what: asked, url: button.pageUrl }
+  session.lastTyped = asked === 'code' ? null : { what: asked, url: button.pageUrl, sentTo: button.submit!.url }
   const next = await findNextForm(session, page.document)
   if (next === 'same_page') return 'sign_in_failed'
   return next?.purpose === 'sign_in' ? enter(session, next, login, origin) : null
