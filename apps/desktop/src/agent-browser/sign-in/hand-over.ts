@@ -34,6 +34,7 @@ function begin(session: BrowserSession, reason: NeedsOwnerReason, isGuarded: boo
   const current: HandOver = { reason, asked, sites: new Set([site]), isGuarded }
   session.handOver = current
   session.changeWindow = null
+  session.lastTyped = null
   record(session, 'unknown', 'asked')
   try {
     driver.reveal()

@@ -45,7 +45,7 @@ export function purposeOf(page: LoginPage): LoginPurpose {
   const deletes = says(DELETE_WORDS, [about])
   if (says(DELETE_WORDS, all) || (deletes && says(ACCOUNT_WORDS, [about]))) return 'delete'
 
-  const isSignInPath = SIGN_IN_WORDS.test(folded(path.split('/').findLast(Boolean) ?? ''))
+  const isSignInPath = isSignInAddress(page.address)
   if (!isSignInPath && SECURITY_PATH.test(plainPath(path)) && !SIGN_IN_WORDS.test(place)) return 'account_security'
   if (saysSecurity([title, ...headings, query, ...(isSignInPath ? [] : [path])], true)) return 'account_security'
   if (all.some((text) => says(CHANGE_WORDS, [text]) && says(CONTACT_WORDS, [text]))) return 'account_security'
@@ -61,6 +61,11 @@ export function purposeOf(page: LoginPage): LoginPurpose {
   const own = [...pieces, ...headings.slice(-1), label, action, path]
   if (own.some((text) => says(SIGN_UP_WORDS, [text]) && !says(SIGN_IN_WORDS, [text]))) return 'other'
   return says(SIGN_IN_WORDS, [...all, about, place]) || path === '/' ? 'sign_in' : 'other'
+}
+
+/** Whether the last part of the path says so. */
+export function isSignInAddress(address: string): boolean {
+  return SIGN_IN_WORDS.test(folded(wordsOfAddress(address).path.split('/').findLast(Boolean) ?? ''))
 }
 
 /** For a page to which Tavra's own user name or password has led. It may well be called "Two-step verification". */

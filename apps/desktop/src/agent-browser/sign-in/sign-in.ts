@@ -16,7 +16,7 @@ import { siteOf } from '../rules/allowed-sites.ts'
 import type { BrowserSession } from '../sessions/browser-session.ts'
 import { handOver, handOverIfStopped } from './hand-over.ts'
 import type { LentLogin } from './login-lender.ts'
-import { type LoginPage, type LoginPurpose, purposeOf, purposeOfNext } from './login-purpose.ts'
+import { isSignInAddress, type LoginPage, type LoginPurpose, purposeOf, purposeOfNext } from './login-purpose.ts'
 import { hasSignedIn } from './signed-in-sites.ts'
 
 /** Null when all went well. `no_answer`: the form was sent, and no page came. */
@@ -103,9 +103,9 @@ async function findForm(session: BrowserSession, page: ProbedPage): Promise<Logi
     money: button?.money ?? { amount: null, currency: null, recipient: null },
   }
   const purpose = belongsToSignIn(session, asked) ? purposeOfNext(words) : purposeOfFirst(session, form, words)
-  // A field for an address of mail can be for anything.
+  // A field for an address of mail can be for anything, such as a newsletter.
   const isAskedAgain = purpose === 'failed' && session.lastTyped?.what === 'user_name'
-  const isForLogin = purpose === 'sign_in' && (userName?.isCertain || form.button !== null)
+  const isForLogin = purpose === 'sign_in' && (userName?.isCertain || (form.button && isSignInAddress(words.address)))
   return asked === 'user_name' && !isForLogin && !isAskedAgain ? null : { ...form, purpose }
 }
 
