@@ -14,6 +14,7 @@ import { createOwnerQueue, type OwnerAnswer } from './owner/owner-queue.ts'
 import type { BrowserGrantInput } from './sessions/browser-grant.ts'
 import { createBrowserSessions } from './sessions/browser-sessions.ts'
 import type { LoginLender } from './sign-in/login-lender.ts'
+import { PATIENT_MS } from './test/a-real-browser.ts'
 import { aGrant } from './test/a-session.ts'
 
 const PASSWORD = 'correct horse battery'
@@ -98,7 +99,7 @@ beforeAll(async () => {
   shell = createChromiumShell({ home: folder, dataFolder: folder })
   // The app ends with its last window.
   new shell.runtime.BrowserWindow({ title: 'Vault' })
-  driverFactory = createEngineDriverFactory({ engine: shell.runtime, loadTimeoutMs: 120_000 })
+  driverFactory = createEngineDriverFactory({ engine: shell.runtime, loadTimeoutMs: PATIENT_MS })
 })
 afterAll(async () => {
   await shell.close()

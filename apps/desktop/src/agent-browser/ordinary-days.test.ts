@@ -118,6 +118,30 @@ const SITES: [string, Words, SignIn][] = [
       { to: '/', signsIn: true },
     ),
   ],
+  [
+    'a token that the page fetches before it sends the form',
+    words('pl', 'Zamówienia,Faktura,Szukaj,Do koszyka,Wiadomości,Twoja odpowiedź,Wyślij'),
+    ({ path, body }) =>
+      path === '/token'
+        ? 'a1'
+        : path !== '/logowanie'
+          ? { to: '/logowanie' }
+          : isRight(body) && body.get('token') === 'a1'
+            ? { to: '/', signsIn: true }
+            : `<h1>Zaloguj się</h1><form method="post" onsubmit="event.preventDefault(); fetch('/token').then((answer) => answer.text())
+              .then((text) => { this.token.value = text; setTimeout(() => this.submit(), 500) })"><input type="hidden" name="token">
+              ${user}${password}<button>Zaloguj się</button></form>`,
+  ],
+  [
+    'an element that keeps the form to itself',
+    words('sv', 'Ordrar,Faktura,Sök,Lägg i varukorgen,Meddelanden,Ditt svar,Skicka'),
+    plain(
+      '/logga-in',
+      `<h1>Logga in</h1><sign-in></sign-in><script>document.querySelector('sign-in').attachShadow({ mode: 'open' }).innerHTML =
+        '<form method="post">${user}${password}<button>Logga in</button></form>'</script>`,
+      { to: '/', signsIn: true },
+    ),
+  ],
 ]
 
 function words(lang: string, text: string): Words {

@@ -173,6 +173,29 @@ it.each([
   await expect.poll(async () => (await page()).text).toContain('Order placed')
 })
 
+it('lets a "Like" in a forum lead to no payment at the bank, and shows the owner where it stopped', async () => {
+  const bank = await aSite(() => '<h1>Bank</h1>', 'localhost')
+  const forum = await aSite(({ path }) =>
+    path === '/liked'
+      ? `<a href="/">Forum</a><form method="post" action="${bank.origin}/payments"><input name="amount" value="500"></form>
+        <script>setInterval(() => document.forms[0].submit(), 300)</script>`
+      : '<form method="post" action="/liked"><button>Like</button></form>',
+  )
+  const session = await browser.startSession({ allowedHosts: ['127.0.0.1', 'localhost'] }, forum.origin)
+  onTestFinished(async () => {
+    await session.end()
+    bank.close()
+    forum.close()
+  })
+  await session.open(forum.origin)
+  await session.click('Like')
+  await session.ownerSays('approved')
+  await session.click('Like')
+  await expect.poll(session.read).toMatchObject({ code: 'NEEDS_OWNER', reason: 'way_stopped' })
+  expect(await session.ownerSays('done')).toContain('Tavra has stopped the site on its way on')
+  expect([bank.arrived, forum.arrived]).toEqual([[], ['/liked ']])
+})
+
 it.each([
   ['OpenID Connect', { id_token: 'eyJ.a.b', state: 'x1' }],
   ['SAML', { SAMLResponse: 'PHNhbWw+', RelayState: '/orders' }],

@@ -54,6 +54,16 @@ export const PAY_WORDS = anyOf(`
   购买, 購買, 立即买, 支付, 付款, 结算, 結帳, 转账, 轉帳, 下单, 下單, 提交订单
   구매, 결제, 주문하기, 송금, 이체, 기부, شراء, ادفع, تحويل, קנה, לתשלום, ซื้อ, ชำระ, mua ngay, thanh toán, beli, bayar`)
 
+/** What headings say where money is moved. */
+export const MONEY_WORDS = anyOf(`
+  pay, payment, payments, buy, purchase, checkout, check out, transfer, transfers, send money, sending, withdraw, withdrawal, donate
+  donation, zahlen, bezahlen, zahlung, zahlungen, kaufen, kauf, uberweis*, ueberweis*, kasse, spende, auftrag
+  payer, paiement, paiements, achat, virement, virements, don, pagar, pago, pagos, compra, transferencia, transferencias
+  pagare, pagamento, pagamenti, acquisto, bonifico, bonifici, betalen, betaling, betalingen, afrekenen, overboek*, overschrijving
+  betala, betalning, overforing, betale, betaling, overføring, kop, køb, kjøp, maksu, maksa, tilisiirto
+  płatnosc, płatność, przelew, przelewy, zapłac, platba, prevod, fizetes, atutalas, plata, odeme, havale, πληρωμη, μεταφορα
+  оплата, оплатить, платеж, перевод, переказ, 支払, 決済, 購入, 送金, 振込, 支付, 付款, 转账, 轉帳, 결제, 송금, 이체, دفع, تحويل, תשלום, העברה`)
+
 export const SEND_WORDS = anyOf(`
   send, post, publish, tweet, reply, comment, share, invite, message, submit review, email, forward, broadcast, announce
   upload, report, review, rate, vote, follow, like, sign up, register, apply

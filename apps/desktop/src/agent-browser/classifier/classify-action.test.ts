@@ -80,6 +80,8 @@ it.each<[string, unknown, string]>([
   ['"Save" in a note', button('Save', '/notes'), 'form_fill'],
   ['"Continue" that sends a form', { ...button('Continue'), submit }, 'form_fill'],
   ['"Continue" under an amount', { ...button('Continue'), submit, money: { amount: '500.00' } }, 'unknown'],
+  ['"Continue" under a sum to fill in', { ...button('Continue', '/', form({ hasAmount: true })), submit }, 'unknown'],
+  ['"Weiter" under a price in crowns', { ...button('Weiter'), submit, about: 'Total 500 kr' }, 'unknown'],
   ['"Weiter" under a deletion', { ...button('Weiter'), submit, about: 'Konto löschen' }, 'unknown'],
   ['a basket under an amount', { ...button('In den Warenkorb'), submit, money: { amount: '5.00' } }, 'form_fill'],
   ['a payment in French', button('Payer'), 'pay_buy'],

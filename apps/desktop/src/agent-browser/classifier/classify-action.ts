@@ -18,6 +18,7 @@ import {
   isSensitivePath,
   LOGIN_WORDS,
   LOGOUT_WORDS,
+  MONEY_WORDS,
   PAY_WORDS,
   PAYMENT_PATH,
   PLAIN_WORDS,
@@ -27,6 +28,7 @@ import {
   SECURITY_WORDS,
   SEND_WORDS,
 } from './action-words.ts'
+import { namesAmount } from './amounts.ts'
 import { folded, isOnly } from './word-list.ts'
 
 // biome-ignore format: a list of words
@@ -58,7 +60,7 @@ export function classifyAction(descriptor: unknown): JudgedClass {
 function isHarmlessForm({ label, about, hasMoney }: Judged, actionClass: JudgedClass): boolean {
   if (actionClass === 'read') return false
   if (BASKET_WORDS.test(label)) return true
-  return !hasMoney && ![DELETE_WORDS, SECURITY_WORDS, PAY_WORDS].some((words) => words.test(about))
+  return !hasMoney && ![DELETE_WORDS, SECURITY_WORDS, PAY_WORDS, MONEY_WORDS].some((words) => words.test(about))
 }
 
 function isRiskyAddress({ hrefFull }: Judged): boolean {
@@ -147,7 +149,11 @@ function readDescriptor(descriptor: unknown) {
     /** Folded, a label of signs alone is empty. */
     hasLabel: text(element.label) !== '',
     about: folded(text(element.about)),
-    hasMoney: text(money.amount) !== '' || money.ambiguous === true,
+    hasMoney:
+      text(money.amount) !== '' ||
+      money.ambiguous === true ||
+      form.hasAmount === true ||
+      [element.about, element.label].some((each) => namesAmount(text(each))),
     isLink,
     isContent: isLink && isTitle(label) && ONE_OF_MANY.test(href) && DAILY_PLACES.test(folded(href)),
     leadsHere,

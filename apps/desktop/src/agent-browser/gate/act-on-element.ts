@@ -8,7 +8,7 @@ import { decideAction, type JudgedClass } from '../rules/action-rules.ts'
 import { isAllowedUrl, siteOf } from '../rules/allowed-sites.ts'
 import type { BrowserSession, ChangeWindow } from '../sessions/browser-session.ts'
 import { checkForOwner } from '../sign-in/check-for-owner.ts'
-import { closeOwnersPage, handOver } from '../sign-in/hand-over.ts'
+import { closeOwnersPage, handOverIfStopped } from '../sign-in/hand-over.ts'
 import { signInIfAsked } from '../sign-in/sign-in.ts'
 import { askPage, lookAtPage, readFromPage, waitForPage } from './ask-page.ts'
 import { BrowserRefusal, RETRY_MS } from './browser-refusal.ts'
@@ -53,6 +53,7 @@ export async function clickElement(session: BrowserSession, args: { id?: unknown
   try {
     return await click(session, action, changeWindow)
   } catch (error) {
+    handOverIfStopped(session)
     if (changeWindow.isSent) throw sentWithoutAnswer(error)
     // The agent will try again, so the page mustn't send it late.
     session.changeWindow = null
@@ -82,7 +83,7 @@ async function click(session: BrowserSession, action: Action, changeWindow: Chan
     const hasCome = await (changeWindow.isSent ? waitForWayOn(session, changeWindow) : session.driver.settle())
     await waitForPage(session, Promise.resolve(hasCome))
   }
-  if (changeWindow.isSent && changeWindow.hasRefusedWay) handOver(session, 'way_stopped')
+  handOverIfStopped(session)
 
   return lookAtPage(session, async () => {
     const { document: nextDocument } = await readFromPage(session, 'probe', [])
@@ -124,6 +125,7 @@ export async function typeText(session: BrowserSession, args: { id?: unknown; te
 /** Returns what the rules or the owner allow, and fails for everything else. */
 async function judgeAction(session: BrowserSession, kind: ActionKind, id: string, text: string | null) {
   await closeOwnersPage(session)
+  handOverIfStopped(session)
   const { grant, services, agentsDocument } = session
   // On another page the same id is another element.
   if (!agentsDocument) throw refusalFor('not_found', READ_AGAIN)

@@ -3,7 +3,7 @@ import { decideAction } from '../rules/action-rules.ts'
 import { isAllowedUrl, siteOf } from '../rules/allowed-sites.ts'
 import type { BrowserSession } from '../sessions/browser-session.ts'
 import { checkForOwner } from '../sign-in/check-for-owner.ts'
-import { closeOwnersPage } from '../sign-in/hand-over.ts'
+import { closeOwnersPage, handOverIfStopped } from '../sign-in/hand-over.ts'
 import { signInIfAsked } from '../sign-in/sign-in.ts'
 import { lookAtPage, readFromPage } from './ask-page.ts'
 import { BrowserRefusal } from './browser-refusal.ts'
@@ -14,6 +14,7 @@ import { record, recordOrRefuse } from './record-decision.ts'
 
 export async function readPage(session: BrowserSession): Promise<ReadView> {
   await closeOwnersPage(session)
+  handOverIfStopped(session)
   const { grant, services, driver } = session
   const address = driver.url()
   if (!isAllowedUrl(grant.allowedHosts, address, services)) {

@@ -9,11 +9,19 @@ const SENDING_MS = 3000
 const WAY_MS = 1000
 const STEP_MS = 100
 
-/** Waits until the change has gone or was refused, but not for ever. */
+/** What the gate has refused may be no more than a count of clicks, with the change itself right behind it. */
+const AFTER_REFUSAL_MS = 1000
+
+/** Waits until the change has gone, but not for ever. */
 export async function waitForSending(session: BrowserSession, changeWindow: ChangeWindow): Promise<void> {
-  const untilMs = performance.now() + SENDING_MS
-  const isOpen = () => !changeWindow.isSent && !changeWindow.hasRefusedChange && !changeWindow.hasRefusedWindow
-  while (isOpen() && !session.hasEnded && performance.now() < untilMs) await setTimeout(STEP_MS)
+  let untilMs = performance.now() + SENDING_MS
+  let isRefused = false
+  while (!changeWindow.isSent && !session.hasEnded && performance.now() < untilMs) {
+    await setTimeout(STEP_MS)
+    if (isRefused || !(changeWindow.hasRefusedChange || changeWindow.hasRefusedWindow)) continue
+    isRefused = true
+    untilMs = Math.min(untilMs, performance.now() + AFTER_REFUSAL_MS)
+  }
 }
 
 /** Returns false when the next page was on its way and never came. */

@@ -2,7 +2,7 @@
  * Judges every request that a session's page makes, before it is sent.
  *
  * A page can act by itself. So nothing goes to a site that the owner hasn't named. What may change something goes only if it
- * is exactly what the agent's last action was to cause, or what a site answers to that. While the owner is at work in the
+ * is exactly what the agent's last action was to cause, or where a site leads from that. While the owner is at work in the
  * window, only the sites count.
  *
  * It answers at once, from what is known: no request waits for anything.
@@ -27,7 +27,7 @@ export function allowsRequest(session: BrowserSession, request: PageRequest): bo
   if (session.handOver) {
     // She may sign in wherever she goes.
     if (isPage) session.handOver.sites.add(siteOf(address))
-    return true
+    if (!session.handOver.isGuarded) return true
   }
 
   if (changeWindow && isPage && !request.isRedirect) changeWindow.isOwnWay = true
@@ -46,7 +46,7 @@ export function allowsRequest(session: BrowserSession, request: PageRequest): bo
   // With a token in the address, sites lead to their sign-in and back, often by way of another host.
   if (request.isRedirect && !isChange && !namesChange(address) && !services.changeMemory.has(address)) return true
   const isAction = isChange ? !REPORTS.includes(request.resourceType) : isPage || isNamedCall(request)
-  if (isAction) noteRefusal(session, isPage)
+  if (isAction) noteRefusal(session, isPage && changeWindow !== null && nowMs <= changeWindow.answerUntilMs)
   return block(session, 'unknown', request)
 }
 
@@ -100,14 +100,14 @@ function isNamedCall({ url, resourceType }: PageRequest): boolean {
   return resourceType === 'xhr' && namesChange(url)
 }
 
-function noteRefusal(session: BrowserSession, isPage: boolean) {
+function noteRefusal(session: BrowserSession, isOnWay: boolean) {
   const { changeWindow, driver } = session
   // Pages count their visitors. That has nothing to do with a link that led there.
   if (changeWindow?.actionClass === 'read' && changeWindow.fromUrl !== driver.url()) return
   if (session.lateRefusal === 'none') session.lateRefusal = 'untold'
   if (!changeWindow) return
   changeWindow.hasRefusedChange = true
-  if (isPage && changeWindow.isSent) changeWindow.hasRefusedWay = true
+  if (isOnWay) changeWindow.hasRefusedWay = true
 }
 
 /** A page can make up as many as it likes. */

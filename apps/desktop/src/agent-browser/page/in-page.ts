@@ -115,6 +115,8 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
   /** Such a button shows the password, or helps who has forgotten it. */
   const PASSWORD_BUTTON =
     /pass|kennwort|contrase|senha|wachtwoord|l[oö]senord|adgangskode|salasana|has[lł]|heslo|jelsz|parol|[sş]ifre|парол|パスワード|密码|密碼|비밀번호|سر|סיסמ|^(?:show|hide|anzeigen|afficher|voir|mostrar|ver|mostra|toon|visa|vis|表示|显示|보기)$/i
+  const AMOUNT_FIELD =
+    /amount|\bsum\b|decimal|iban|payee|recipient|betrag|empf[aä]nger|montant|b[eé]n[eé]ficiaire|importe|importo|beneficiari|valor|quantia|bedrag|belopp|bel[oø]b|kwota|c[aá]stka|tutar|summa|сумм|金額|金额|금액|المبلغ|סכום/i
   const CAPTCHA_SRC = /recaptcha|hcaptcha|turnstile|arkoselabs|funcaptcha|geetest|challenges\.cloudflare\.com/i
   const CAPTCHA_WIDGET = '.g-recaptcha, .h-captcha, .cf-turnstile, [data-sitekey]'
   const SIGN = String.raw`A\$|AU\$|US\$|NZ\$|CA\$|\$|€|£|¥`
@@ -392,6 +394,9 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
     }
   }
 
+  const isForAmount = (field: Element) =>
+    AMOUNT_FIELD.test(`${namesOf(field)} ${lower(field, 'inputmode')} ${labelOf(field)}`)
+
   function formInfo(element: Element): FormSummary | null {
     const form = formOf(element)
     if (!form) return null
@@ -411,6 +416,7 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
       hasOneTimeCode: hints.some((hint) => hint.includes('one-time-code')),
       action: url?.pathname ?? '',
       method,
+      ...(fields.some(isForAmount) && { hasAmount: true as const }),
     }
   }
 

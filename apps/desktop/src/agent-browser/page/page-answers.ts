@@ -59,6 +59,8 @@ export interface FormSummary {
   passwordCount: number
   hasNewPassword: boolean
   hasPayment: boolean
+  /** It has a field for a sum of money, or for the account that gets it. */
+  hasAmount?: true
   hasOneTimeCode: boolean
   /** The path alone. */
   action: string

@@ -39,6 +39,8 @@ export interface HandOver {
   asked: AskedOwner
   /** Where she has been. */
   readonly sites: Set<string>
+  /** She only looks at what has happened, and the gate goes on refusing what the page wants to change. */
+  isGuarded: boolean
 }
 
 /** What the page may send because of one action. */
@@ -71,6 +73,8 @@ export interface TypedLogin {
   what: 'user_name' | 'password'
   /** Of the page that got it. */
   url: string
+  /** Where its form was sent. */
+  sentTo: string
 }
 
 export interface BrowserSession {

@@ -12,19 +12,29 @@ import { siteOf } from '../rules/allowed-sites.ts'
 import type { BrowserSession, HandOver } from '../sessions/browser-session.ts'
 
 /** Always fails, with what the agent is to hear. */
-export function handOver(session: BrowserSession, reason: NeedsOwnerReason): never {
-  const { reason: asked } = session.handOver ?? begin(session, reason)
+export function handOver(session: BrowserSession, reason: NeedsOwnerReason, isGuarded = false): never {
+  const { reason: asked } = session.handOver ?? begin(session, reason, isGuarded)
   throw ownerIsNeeded(asked)
 }
 
-function begin(session: BrowserSession, reason: NeedsOwnerReason): HandOver {
+/**
+ * Hands it over when the gate has stopped the page on its way on from what was sent. After a sign-in she can go on herself.
+ * Otherwise the page could get past the gate in that way: a "Like" would send money at the bank after all.
+ */
+export function handOverIfStopped(session: BrowserSession): void {
+  const { changeWindow } = session
+  if (changeWindow?.hasRefusedWay) handOver(session, 'way_stopped', !changeWindow.isSignIn)
+}
+
+function begin(session: BrowserSession, reason: NeedsOwnerReason, isGuarded: boolean): HandOver {
   assertLive(session)
   const { id: sessionId, driver, services } = session
   const site = siteOf(driver.url())
   const asked = services.owner.ask({ kind: 'needs_owner', sessionId, site, reason })
-  const current: HandOver = { reason, asked, sites: new Set([site]) }
+  const current: HandOver = { reason, asked, sites: new Set([site]), isGuarded }
   session.handOver = current
   session.changeWindow = null
+  session.lastTyped = null
   record(session, 'unknown', 'asked')
   try {
     driver.reveal()

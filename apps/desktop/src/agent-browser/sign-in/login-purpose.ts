@@ -5,7 +5,8 @@
  * there too. So the page has to show that somebody only signs in, and whatever is in doubt is the owner's.
  */
 import { saysSecurity } from '../classifier/account-security.ts'
-import { DELETE_WORDS, PAY_WORDS, SECURITY_PATH, SEND_WORDS } from '../classifier/action-words.ts'
+import { DELETE_WORDS, MONEY_WORDS, PAY_WORDS, SECURITY_PATH, SEND_WORDS } from '../classifier/action-words.ts'
+import { namesAmount } from '../classifier/amounts.ts'
 import { folded, piecesOf } from '../classifier/word-list.ts'
 import type { Money } from '../page/page-answers.ts'
 import { plainPath } from '../risk/risky-address.ts'
@@ -15,7 +16,6 @@ import {
   CONFIRM_WORDS,
   CONTACT_WORDS,
   FORGOTTEN_WORDS,
-  MONEY_WORDS,
   SIGN_IN_WORDS,
   SIGN_UP_WORDS,
 } from './sign-in-words.ts'
@@ -45,7 +45,7 @@ export function purposeOf(page: LoginPage): LoginPurpose {
   const deletes = says(DELETE_WORDS, [about])
   if (says(DELETE_WORDS, all) || (deletes && says(ACCOUNT_WORDS, [about]))) return 'delete'
 
-  const isSignInPath = SIGN_IN_WORDS.test(folded(path.split('/').findLast(Boolean) ?? ''))
+  const isSignInPath = isSignInAddress(page.address)
   if (!isSignInPath && SECURITY_PATH.test(plainPath(path)) && !SIGN_IN_WORDS.test(place)) return 'account_security'
   if (saysSecurity([title, ...headings, query, ...(isSignInPath ? [] : [path])], true)) return 'account_security'
   if (all.some((text) => says(CHANGE_WORDS, [text]) && says(CONTACT_WORDS, [text]))) return 'account_security'
@@ -54,7 +54,7 @@ export function purposeOf(page: LoginPage): LoginPurpose {
   const pieces = piecesOf(title)
   const signIn = pieces.filter((piece) => SIGN_IN_WORDS.test(piece))
   const spoken = [...(signIn.length > 0 || isSignInPath ? signIn : pieces), ...headings, label, action, path, query]
-  if (hasMoney(page.money) || [MONEY_WORDS, CHANGE_WORDS].some((words) => says(words, spoken))) return 'other'
+  if (hasMoney(page) || [MONEY_WORDS, CHANGE_WORDS].some((words) => says(words, spoken))) return 'other'
   if (deletes || says(PAY_WORDS, [label]) || says(SEND_WORDS, [label])) return 'other'
   if (says(FORGOTTEN_WORDS, spoken) || says(CONFIRM_WORDS, [...pieces, ...headings, path, query])) return 'other'
   // The form for a new account often stands beside this one.
@@ -63,15 +63,23 @@ export function purposeOf(page: LoginPage): LoginPurpose {
   return says(SIGN_IN_WORDS, [...all, about, place]) || path === '/' ? 'sign_in' : 'other'
 }
 
+/** Whether the last part of the path says so. */
+export function isSignInAddress(address: string): boolean {
+  return SIGN_IN_WORDS.test(folded(wordsOfAddress(address).path.split('/').findLast(Boolean) ?? ''))
+}
+
 /** For a page to which Tavra's own user name or password has led. It may well be called "Two-step verification". */
-export function purposeOfNext({ address, title, headings, about, label, action, money }: LoginPage): LoginPurpose {
+export function purposeOfNext(page: LoginPage): LoginPurpose {
+  const { address, title, headings, about, label, action } = page
   const { path } = wordsOfAddress(address)
   const texts = [title, ...headings, label, action, path].map(folded)
   if ([...texts, folded(about)].some((text) => DELETE_WORDS.test(text))) return 'delete'
-  return hasMoney(money) || texts.some((text) => MONEY_WORDS.test(text)) ? 'other' : 'sign_in'
+  return hasMoney(page) || texts.some((text) => MONEY_WORDS.test(text)) ? 'other' : 'sign_in'
 }
 
-const hasMoney = ({ amount, ambiguous }: Money) => amount !== null || ambiguous === true
+function hasMoney({ money, headings, about, label }: LoginPage): boolean {
+  return money.amount !== null || money.ambiguous === true || [...headings, about, label].some(namesAmount)
+}
 
 function wordsOfAddress(address: string) {
   const { hostname = '', pathname = '', search = '', hash = '' } = URL.parse(address) ?? {}

@@ -22,15 +22,6 @@ export const FORGOTTEN_WORDS = anyOf(`
   forgot, forgotten, reset, vergessen, zurucksetzen, oublie, reinitialis*, olvid*, restablecer, recuperar, dimenticat*, reimposta*
   esquec*, redefinir, vergeten, glomt, glemt, unohd*, zapomni*, unuttum, забыл*, 忘れ, 再設定, 忘记, 忘記, 重置, 재설정`)
 
-export const MONEY_WORDS = anyOf(`
-  pay, payment, payments, buy, purchase, checkout, check out, transfer, transfers, send money, sending, withdraw, withdrawal, donate
-  donation, zahlen, bezahlen, zahlung, zahlungen, kaufen, kauf, uberweis*, ueberweis*, kasse, spende, auftrag
-  payer, paiement, paiements, achat, virement, virements, don, pagar, pago, pagos, compra, transferencia, transferencias
-  pagare, pagamento, pagamenti, acquisto, bonifico, bonifici, betalen, betaling, betalingen, afrekenen, overboek*, overschrijving
-  betala, betalning, overforing, betale, betaling, overføring, kop, køb, kjøp, maksu, maksa, tilisiirto
-  płatnosc, płatność, przelew, przelewy, zapłac, platba, prevod, fizetes, atutalas, plata, odeme, havale, πληρωμη, μεταφορα
-  оплата, оплатить, платеж, перевод, переказ, 支払, 決済, 購入, 送金, 振込, 支付, 付款, 转账, 轉帳, 결제, 송금, 이체, دفع, تحويل, תשלום, העברה`)
-
 /** Somebody is asked to confirm something, and not only who they are. */
 export const CONFIRM_WORDS = anyOf(`
   confirm, confirmation, approve, amount, step up, bestatig*, freigabe, freigeben, betrag, confirmer, confirmez, valider, montant

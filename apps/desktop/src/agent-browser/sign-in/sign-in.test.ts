@@ -56,6 +56,7 @@ it.each([
   ['it belongs to a forgotten password', '/login/forgotten', 'Continue'],
   ['its button does something else', '/login', 'Subscribe'],
   ['it asks for more', '/login', 'Continue', 3],
+  ['it is for a newsletter on the first page', '/', 'Anmelden'],
 ])('types the user name into no other form: %s', async (_what, path, label, fieldCount = 1) => {
   const { open, window } = await withLogin({
     [path]: userNamePage('/home', { label, form: { ...NO_FORM, fieldCount } }),

@@ -14,9 +14,9 @@ import type { ElementDescriptor, PageProbe } from '../page/page-answers.ts'
 import { decideAction } from '../rules/action-rules.ts'
 import { siteOf } from '../rules/allowed-sites.ts'
 import type { BrowserSession } from '../sessions/browser-session.ts'
-import { handOver } from './hand-over.ts'
+import { handOver, handOverIfStopped } from './hand-over.ts'
 import type { LentLogin } from './login-lender.ts'
-import { type LoginPage, type LoginPurpose, purposeOf, purposeOfNext } from './login-purpose.ts'
+import { isSignInAddress, type LoginPage, type LoginPurpose, purposeOf, purposeOfNext } from './login-purpose.ts'
 import { hasSignedIn } from './signed-in-sites.ts'
 
 /** Null when all went well. `no_answer`: the form was sent, and no page came. */
@@ -74,7 +74,7 @@ export async function signInIfAsked(session: BrowserSession): Promise<boolean> {
     outcome = 'sign_in_unsupported'
   }
   assertNoSiteRefused(session)
-  if (session.changeWindow?.isSignIn && session.changeWindow.hasRefusedWay) outcome = 'way_stopped'
+  handOverIfStopped(session)
   if (outcome === 'no_answer') throw new BrowserRefusal('PAGE_UNAVAILABLE')
   if (outcome) return handOver(session, outcome)
   if (session.signedInSites.has(site)) session.signedInSites.add(siteOf(session.driver.url()))
@@ -103,9 +103,9 @@ async function findForm(session: BrowserSession, page: ProbedPage): Promise<Logi
     money: button?.money ?? { amount: null, currency: null, recipient: null },
   }
   const purpose = belongsToSignIn(session, asked) ? purposeOfNext(words) : purposeOfFirst(session, form, words)
-  // A field for an address of mail can be for anything.
+  // A field for an address of mail can be for anything, such as a newsletter.
   const isAskedAgain = purpose === 'failed' && session.lastTyped?.what === 'user_name'
-  const isForLogin = purpose === 'sign_in' && (userName?.isCertain || form.button !== null)
+  const isForLogin = purpose === 'sign_in' && (userName?.isCertain || (form.button && isSignInAddress(words.address)))
   return asked === 'user_name' && !isForLogin && !isAskedAgain ? null : { ...form, purpose }
 }
 
@@ -148,7 +148,10 @@ function purposeOfFirst(
   if (!isWhole || isNewAccount) return 'other'
   const { lastTyped, ledByForm, driver } = session
   const site = siteOf(driver.url())
-  if (lastTyped) return siteOf(lastTyped.url) === site ? 'failed' : 'other'
+  if (lastTyped) {
+    const isSameForm = placeOf(lastTyped.url) === placeOf(driver.url()) || lastTyped.sentTo === button?.submit?.url
+    return isSameForm ? 'failed' : 'other'
+  }
   return ledByForm === 'no' && !hasSignedIn(session, site) ? 'sign_in' : 'other'
 }
 
@@ -183,7 +186,7 @@ async function enter(session: BrowserSession, form: LoginForm, login: LentLogin,
   const failure = await send(session, page.document, button)
   if (failure) return failure
 
-  session.lastTyped = asked === 'code' ? null : { what: asked, url: button.pageUrl }
+  session.lastTyped = asked === 'code' ? null : { what: asked, url: button.pageUrl, sentTo: button.submit!.url }
   const next = await findNextForm(session, page.document)
   if (next === 'same_page') return 'sign_in_failed'
   return next?.purpose === 'sign_in' ? enter(session, next, login, origin) : null

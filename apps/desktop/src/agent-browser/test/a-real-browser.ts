@@ -11,6 +11,9 @@ import { createBrowserSessions } from '../sessions/browser-sessions.ts'
 import type { LoginLender } from '../sign-in/login-lender.ts'
 import { aGrant } from './a-session.ts'
 
+/** Each session starts a Chromium of its own, which takes its time on a busy machine. */
+export const PATIENT_MS = 60_000
+
 export const LOGIN = { username: 'ada@example.com', password: 'correct horse battery', totp: () => '493021' }
 
 export async function aRealBrowser() {
@@ -18,7 +21,7 @@ export async function aRealBrowser() {
   const shell = createChromiumShell({ home: folder, dataFolder: folder })
   // The app ends with its last window.
   new shell.runtime.BrowserWindow({ title: 'Vault' })
-  const driverFactory = createEngineDriverFactory({ engine: shell.runtime })
+  const driverFactory = createEngineDriverFactory({ engine: shell.runtime, loadTimeoutMs: PATIENT_MS })
 
   /** A session on these sites, with the login that is saved for one of them. */
   async function startSession(grant: Partial<BrowserGrantInput>, loginOrigin: string) {
