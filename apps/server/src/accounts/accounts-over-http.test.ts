@@ -76,9 +76,7 @@ async function changePassword(password: string, accountId: string, token: string
   return post('credentials/finish', { password: registrationRecord, keyBundle, ifRevision: 0 }, token)
 }
 
-it('signs up, signs in with a second step, changes the password and deletes the account', {
-  timeout: 60_000,
-}, async () => {
+it('signs up, signs in with a second step, changes the password and deletes the account', async () => {
   const { mode, opaque } = await call('GET', '/api/auth/config')
   expect([mode, opaque.suite]).toEqual(['accounts', 'ristretto255'])
   keyStretching = opaque.keyStretching
