@@ -1,3 +1,4 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
 import { generateKeyPairSync, randomBytes } from 'node:crypto'
 import { once } from 'node:events'
 import { mkdtempSync, readdirSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
@@ -68,14 +69,20 @@ const refuses = (port: number) =>
     (error) => error.code === 'ECONNREFUSED',
   )
 
-/** Returns the timers that are started after this call and still run. The set stays up to date. */
+/** Returns the timers that the test starts after this call and that still run. The set stays up to date. */
 function watchTimers() {
   const running = new Set<unknown>()
+  // The timers of a server that was there before start others now and then.
+  const isOfTest = new AsyncLocalStorage<boolean>()
+  isOfTest.enterWith(true)
   for (const start of ['setInterval', 'setTimeout'] as const) {
     const original = globalThis[start]
-    vi.spyOn(globalThis, start).mockImplementation(((...values: Parameters<typeof setTimeout>) => {
-      const timer = original(...values)
-      running.add(timer)
+    vi.spyOn(globalThis, start).mockImplementation(((run: () => void, ms?: number) => {
+      const timer = original(() => {
+        if (start === 'setTimeout') running.delete(timer)
+        run()
+      }, ms)
+      if (isOfTest.getStore()) running.add(timer)
       return timer
     }) as never)
   }

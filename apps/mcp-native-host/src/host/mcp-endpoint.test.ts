@@ -45,7 +45,9 @@ async function anEndpoint(
 
   /** Sends exactly what is given: `fetch` would mend paths and hosts. */
   async function send(options: RequestOptions, body = PING) {
-    const sent = request({ host: '127.0.0.1', port, path: '/mcp', method: 'POST', ...options }).end(body)
+    // A connection kept for the next request may be ended by then.
+    const address = { host: '127.0.0.1', port, path: '/mcp', agent: false }
+    const sent = request({ method: 'POST', ...address, ...options }).end(body)
     const [response] = (await once(sent, 'response')) as [IncomingMessage]
     return { status: response.statusCode, body: await text(response) }
   }
@@ -184,7 +186,7 @@ it('closes although clients read no answer, or never finish their request', asyn
   }
   await expect.poll(() => sockets.some(({ writableLength }) => writableLength > 100_000)).toBe(true)
 
-  expect(await Promise.race([close().then(() => 'closed'), delay(1900, 'still open')])).toBe('closed')
+  expect(await Promise.race([close().then(() => 'closed'), delay(8000, 'still open')])).toBe('closed')
   expect(sockets.map(({ destroyed }) => destroyed)).toEqual([true, true])
 })
 

@@ -88,9 +88,7 @@ it('signs everybody out when the operator says so, and lets them in again', asyn
   expect(await prove('account/delete', 'a password', {}, sessionToken)).toEqual({ ok: true })
 })
 
-it('signs up, signs in with a second step, changes the password and deletes the account', {
-  timeout: 60_000,
-}, async () => {
+it('signs up, signs in with a second step, changes the password and deletes the account', async () => {
   const { mode, opaque } = await call('GET', '/api/auth/config')
   expect([mode, opaque.suite]).toEqual(['accounts', 'ristretto255'])
 

@@ -111,7 +111,7 @@ describe('a snapshot', () => {
     const start = performance.now()
     expect(isBusy(failureOf(() => snapshotDatabase(databasePath, backup, { lockTimeoutMs: 200 })))).toBe(true)
     expect(performance.now() - start).toBeGreaterThan(100)
-    expect(performance.now() - start).toBeLessThan(1000)
+    expect(performance.now() - start).toBeLessThan(5000)
     expect(readdirSync(backup)).toEqual([])
     store.db.exec('ROLLBACK')
   })

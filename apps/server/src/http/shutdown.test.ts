@@ -10,14 +10,14 @@ class FakeProcess extends EventEmitter {
   exit = vi.fn<(status: number) => void>()
 }
 
-/** Starts a server with one open request on a connection that is kept alive, and a shutdown with short time limits. */
-async function busyServer(workers: Worker[] = []) {
+/** Starts a server with one open request on a connection that is kept alive, and its shutdown. */
+async function busyServer({ workers = [], timeoutMs = 60_000 }: { workers?: Worker[]; timeoutMs?: number } = {}) {
   const server = createServer()
   tendConnections(server)
   await once(server.listen(0, '127.0.0.1'), 'listening')
   const process = new FakeProcess()
   const log = vi.fn()
-  const stop = installGracefulShutdown({ servers: [server], workers, process, log, timeoutMs: 500, forceExitMs: 100 })
+  const stop = installGracefulShutdown({ servers: [server], workers, process, log, timeoutMs, forceExitMs: 100 })
 
   const { port } = server.address() as AddressInfo
   const client = connect(port, '127.0.0.1').on('error', () => {})
@@ -29,7 +29,7 @@ async function busyServer(workers: Worker[] = []) {
 it('lets the open request finish, and waits for no other connection', async () => {
   const order: string[] = []
   const worker: Worker = { stop: () => order.push('stop'), drain: async () => order.push('drain') }
-  const { port, process, log, stop, client, response } = await busyServer([worker])
+  const { port, process, log, stop, client, response } = await busyServer({ workers: [worker] })
   const silent = connect(port, '127.0.0.1')
   await once(silent, 'connect')
 
@@ -46,7 +46,7 @@ it('lets the open request finish, and waits for no other connection', async () =
 })
 
 it('breaks off what is still open at the deadline, and reports it', async () => {
-  const { process, log, stop, client } = await busyServer()
+  const { process, log, stop, client } = await busyServer({ timeoutMs: 500 })
   process.emit('SIGINT')
   await once(client, 'close')
   await stop()
@@ -56,7 +56,8 @@ it('breaks off what is still open at the deadline, and reports it', async () => 
 })
 
 it('ends the process when work goes on after the deadline', async () => {
-  const { process, response } = await busyServer([{ stop() {}, drain: () => new Promise(() => {}) }])
+  const workers = [{ stop() {}, drain: () => new Promise<void>(() => {}) }]
+  const { process, response } = await busyServer({ workers, timeoutMs: 500 })
   response.end()
   process.emit('SIGTERM')
   await expect.poll(() => process.exit).toHaveBeenCalledWith(1)
@@ -67,7 +68,7 @@ it('goes on after a failure, and reports it', async () => {
   const fail = () => {
     throw failure
   }
-  const { server, process, log, stop, response } = await busyServer([{ stop: fail }])
+  const { server, process, log, stop, response } = await busyServer({ workers: [{ stop: fail }] })
   response.end()
   await stop()
   expect(server.listening).toBe(false)

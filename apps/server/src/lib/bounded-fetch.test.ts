@@ -10,12 +10,12 @@ afterEach(() => {
   server.close()
 })
 
-/** Returns what is read from a server that answers this way, with room for ten bytes and half a second. */
-async function read(answer: RequestListener) {
+/** Returns what is read from a server that answers this way, with room for ten bytes. */
+async function read(answer: RequestListener, deadlineMs = 10_000) {
   server = createServer(answer)
   await once(server.listen(0, '127.0.0.1'), 'listening')
   const { port } = server.address() as AddressInfo
-  const body = await fetchBounded(fetch, `http://127.0.0.1:${port}/`, { from: 'peer', maxBytes: 10, deadlineMs: 500 })
+  const body = await fetchBounded(fetch, `http://127.0.0.1:${port}/`, { from: 'peer', maxBytes: 10, deadlineMs })
   return body && new TextDecoder().decode(body)
 }
 
@@ -49,5 +49,6 @@ it.each<[string, RequestListener, string]>([
     'fetch failed',
   ],
 ])('fails on %s', async (_about, answer, message) => {
-  await expect(read(answer)).rejects.toThrow(message)
+  const deadlineMs = message.endsWith('timeout') ? 500 : undefined
+  await expect(read(answer, deadlineMs)).rejects.toThrow(message)
 })

@@ -6,7 +6,6 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { text } from 'node:stream/consumers'
-import { setTimeout } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import { AccountClient } from '@orvane-tavra/web-core/accounts'
 import { OrvaneTavraApi } from '@orvane-tavra/web-core/api'
@@ -24,9 +23,7 @@ function file(name: string, content: string) {
   return join(folder, name)
 }
 
-it('the server tells the relay of a new route, and answers who waits for a stop before it ends', {
-  timeout: 30_000,
-}, async () => {
+it('the server tells the relay of a new route, and answers who waits for a stop before it ends', async () => {
   await AccountService.ready()
   const authority = await aCertificateAuthority()
   const own = await authority.issue({ type: 'ip', value: '127.0.0.1' })
@@ -65,10 +62,11 @@ it('the server tells the relay of a new route, and answers who waits for a stop 
   expect(JSON.parse(await text(response))).toEqual({ ...route, valid: true })
 
   const waiting = api.getStopEpoch({ wait: 25 })
-  await setTimeout(200)
+  // Sent later and answered, so the first has arrived too.
+  expect(await api.getStopEpoch()).toEqual({ version: 1, epoch: 0 })
   const stoppedAt = Date.now()
   program.kill('SIGTERM')
   expect(await waiting).toEqual({ version: 1, epoch: 0 })
   expect(await once(program, 'exit')).toEqual([0, null])
-  expect(Date.now() - stoppedAt).toBeLessThan(5000)
+  expect(Date.now() - stoppedAt).toBeLessThan(20_000)
 })

@@ -1,5 +1,5 @@
 import { connect } from 'node:net'
-import { setTimeout } from 'node:timers/promises'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
 import { proofOf, startTestServer, type TestServer } from '../../test/test-server.ts'
 import { anItem, aVault } from '../store/test/records.ts'
@@ -81,14 +81,19 @@ describe('a feed of many megabytes', () => {
     expect(turns).toBeGreaterThanOrEqual(pieces - 1)
   })
 
+  /** Whatever the server still does by itself, it does within these turns. */
+  async function someTurns() {
+    for (let turn = 0; turn < 200; turn++) await nextTurn()
+  }
+
   it('is read no faster than the client takes it, and no further once the client has left', async () => {
     const { authorization } = proofOf('ada')
     const client = connect(server.port, '127.0.0.1').pause()
     client.write(
       `GET /api/sync HTTP/1.1\r\nhost: a\r\nauthorization: ${authorization}\r\nx-orvane-tavra-user: ada\r\n\r\n`,
     )
-    await setTimeout(200)
-    expect(pieces).toBeGreaterThan(0)
+    await expect.poll(() => pieces).toBeGreaterThan(0)
+    await someTurns()
     expect(finished).toBe(false)
     client.resetAndDestroy()
     await expect.poll(() => finished).toBe(true)
@@ -102,7 +107,8 @@ describe('a feed of many megabytes', () => {
     const { authorization } = proofOf('ada')
     const headers = `host: a\r\nauthorization: ${authorization}\r\nx-orvane-tavra-user: ada\r\n`
     client.write(`GET /api/sync HTTP/1.1\r\n${headers}\r\n`.repeat(20))
-    await setTimeout(200)
+    await expect.poll(() => readings.length).toBeGreaterThan(readBefore)
+    await someTurns()
     expect(readings.length - readBefore).toBe(1)
     client.resetAndDestroy()
   })

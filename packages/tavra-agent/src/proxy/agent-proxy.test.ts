@@ -110,17 +110,14 @@ it.each<[string, (played: Played) => void, number, string]>([
   ['says nothing', ({ relay }) => (relay.join = () => {}), 502, UNREACHABLE],
   ['plays the PC', ({ relay, playPc }) => (relay.join = playPc), 502, IMPOSTOR],
   ['holds back TLS 1.3', ({ relay, playOldPc }) => (relay.join = playOldPc), 502, UNREACHABLE],
-])(
-  'when the relay %s, the caller hears why and nobody gets a byte of the request',
-  async (_what, play, status, why) => {
-    const played = await start(undefined, { connectTimeoutMs: 500 })
-    play(played)
-    // A large one: the caller is still sending when the answer comes.
-    const answer = await fetch(played.url, { method: 'POST', body: Buffer.alloc(8 * MIB) })
-    expect([answer.status, await answer.json()]).toEqual([status, refusal(why)])
-    expect(played.stolen).toEqual([])
-  },
-)
+])('when the relay %s, the caller hears why and nobody gets a byte of the request', async (what, play, status, why) => {
+  const played = await start(undefined, what === 'says nothing' ? { connectTimeoutMs: 500 } : {})
+  play(played)
+  // A large one: the caller is still sending when the answer comes.
+  const answer = await fetch(played.url, { method: 'POST', body: Buffer.alloc(8 * MIB) })
+  expect([answer.status, await answer.json()]).toEqual([status, refusal(why)])
+  expect(played.stolen).toEqual([])
+})
 
 it('a pin of the wrong length fits no key', async () => {
   const { ticket, WebSocketImpl } = await start()
@@ -147,13 +144,16 @@ it('no call to a locked PC is told that the PC could not be reached', async () =
 })
 
 it('no answer that breaks off looks whole, not even to an old client', async () => {
+  let breakOff = () => {}
   const { port } = await start((_request, response) => {
     response.write('first')
-    setTimeout(() => response.destroy(), 50)
+    breakOff = () => response.destroy()
   })
   const caller = connect(port, '127.0.0.1')
+  const closed = once(caller, 'close')
+  caller.once('data', () => breakOff())
   caller.write(`GET / HTTP/1.0\r\nhost: 127.0.0.1:${port}\r\n\r\n`)
-  await expect(text(caller)).rejects.toThrow('ECONNRESET')
+  await expect(closed).rejects.toThrow('ECONNRESET')
 })
 
 it('large bodies go both ways unchanged, also without their length', async () => {
@@ -234,19 +234,15 @@ it.each<[string, (relay: Played['relay'], closes: (line: EventEmitter) => void) 
 })
 
 it('an answer that was cut on its way is not told as whole', async () => {
-  const { url, relay } = await start((_request, response) => {
-    response.write('half of ')
-    setTimeout(() => {
-      for (const socket of relay.sockets.clients) socket.close(1000)
-    }, 50)
-  })
+  const { url, relay } = await start((_request, response) => void response.write('half of '))
   const answer = await fetch(url)
+  for (const socket of relay.sockets.clients) socket.close(1000)
   await expect(answer.text()).rejects.toThrow('terminated')
 })
 
 it('after its deadline a call is refused, or cut if its answer has begun', async () => {
   const { url } = await start((request, response) => void (request.url === '/begun' && response.write('first')), {
-    requestTimeoutMs: 700,
+    requestTimeoutMs: 3000,
   })
   const late = await fetch(url)
   expect([late.status, await late.json()]).toEqual([504, refusal("tavra-agent gave up waiting for the owner's PC")])

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
 import type { AddressInfo } from 'node:net'
 import { buffer, text } from 'node:stream/consumers'
-import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { WebSocket, WebSocketServer } from 'ws'
 import { endWhenDead, MAX_FRAME_BYTES, relayStream, SOCKET_OPTIONS } from './relay-stream.ts'
@@ -77,7 +77,8 @@ it('sends more than a frame may hold as several, and closes the socket with 1000
 async function pass(seconds: number) {
   for (let passed = 0; passed < seconds; passed += 15) {
     await vi.advanceTimersByTimeAsync(15_000)
-    await wait(10)
+    // Both ends are in this process: what they say in 200 turns arrives.
+    for (let turn = 0; turn < 200; turn++) await nextTurn()
   }
 }
 

@@ -133,7 +133,8 @@ describe.each(REVISIONS)('a client of revision %s', (revision) => {
       return answer
     })
     await begun
-    await new Promise((resolve) => setTimeout(resolve, 20))
+    // Another request gets its answer meanwhile.
+    expect((await handler.fetch(aRequest(revision, 'tools/list', {}))).status).toBe(200)
     expect(answered).not.toHaveBeenCalled()
 
     finish()

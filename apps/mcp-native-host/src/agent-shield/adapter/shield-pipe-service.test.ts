@@ -14,7 +14,7 @@ const PROFILE = { id: 'account-1', name: 'Ada' }
 const frameOf = (body: object) => encodeNativeIpcFrame(body, 'response')
 
 /** Serves the pipe. `answer` returns the bytes to answer a request with, or null to hang up. */
-async function aPipe(answer: (request: FrameBody) => Buffer | null) {
+async function aPipe(answer: (request: FrameBody) => Buffer | null, answerMs = 20_000) {
   const path = join(await aFolder(), 'pipe')
   const requests: FrameBody[] = []
   const server = createServer((socket) => {
@@ -31,7 +31,7 @@ async function aPipe(answer: (request: FrameBody) => Buffer | null) {
   })
   onTestFinished(() => void server.close())
   const listen = () => once(server.listen(path), 'listening')
-  return { path, requests, listen, service: createShieldPipeService({ path, turnMs: 4000, answerMs: 300 }) }
+  return { path, requests, listen, service: createShieldPipeService({ path, turnMs: 20_000, answerMs }) }
 }
 
 const result = (value: unknown) => (request: FrameBody) =>
@@ -61,11 +61,12 @@ it.each<[string, (request: FrameBody) => Buffer | null]>([
   ['sends more than the answer', (request) => Buffer.concat([result(USED)(request), Buffer.from('x')])],
   ['sends no frame', () => Buffer.from('HTTP/1.1 400 Bad Request\r\n')],
   ['returns no result that fits', result('hunter2')],
-])('asks once, and takes no use for failed, when the host %s', async (_what, answer) => {
+])('asks once, and takes no use for failed, when the host %s', async (what, answer) => {
   let isWell = false
   const activity = result({ auditEvents: [], executionReceipts: [] })
-  const { service, requests, listen } = await aPipe((request) =>
-    isWell ? (request.method === 'recentActivity' ? activity : result(USED))(request) : answer(request),
+  const { service, requests, listen } = await aPipe(
+    (request) => (isWell ? (request.method === 'recentActivity' ? activity : result(USED))(request) : answer(request)),
+    what === 'says nothing' ? 1500 : undefined,
   )
   await listen()
   await expect(service.call('listAccess', {})).rejects.toMatchObject({ code: 'SHIELD_DISCONNECTED' })
@@ -106,7 +107,7 @@ it('asks nothing with arguments that don’t fit', async () => {
 it('finds a pipe that is missing for a moment, and says after two seconds that there is none', async () => {
   const { service, listen } = await aPipe(result(PROFILE))
   const early = service.call('profile', {})
-  await pause(1000)
+  await pause(300)
   await listen()
   expect(await early).toEqual(PROFILE)
 
@@ -132,7 +133,7 @@ it.each([
   ['fails otherwise', 'SHIELD_DISCONNECTED', () => notOpened('EPIPE'), 5],
 ] as const)('gives up when it %s, and has used nothing', async (_why, code, open, tries) => {
   const connect = vi.fn(open)
-  const service = createShieldPipeService({ path: 'pipe', turnMs: 1000, answerMs: 100, connect })
+  const service = createShieldPipeService({ path: 'pipe', turnMs: 3000, answerMs: 100, connect })
   await expect(service.call('useCredential', USE)).rejects.toMatchObject({ code })
   expect(connect.mock.calls.length).toBeGreaterThanOrEqual(tries)
   if (tries === 1) expect(connect).toHaveBeenCalledOnce()

@@ -16,9 +16,7 @@ import { AccountService } from '../../accounts/account-service.ts'
 const folder = mkdtempSync(join(tmpdir(), 'back-channel-'))
 afterAll(() => rmSync(folder, { recursive: true }))
 
-it('the server opens the back channel first, and ends cleanly with its connections open', {
-  timeout: 30_000,
-}, async () => {
+it('the server opens the back channel first, and ends cleanly with its connections open', async () => {
   await AccountService.ready()
   const authority = await aCertificateAuthority()
   const own = await authority.issue({ type: 'ip', value: '127.0.0.1' })

@@ -16,7 +16,7 @@ const goingOn: RequestListener = (request, response) => {
   request.socket.on('close', () => clearInterval(speaking))
 }
 const ANOTHER_PROTOCOL = 'HTTP/1.1 101 Switching Protocols\r\nConnection: upgrade\r\nUpgrade: other\r\n\r\n'
-const mirelAt = (url: string) => createMirelTransport({ url, ...coordinator, timeoutMs: 200 })
+const mirelAt = (url: string, timeoutMs = 10_000) => createMirelTransport({ url, ...coordinator, timeoutMs })
 
 it('hands the intent over and returns what the application answers', async () => {
   let received: unknown
@@ -49,7 +49,7 @@ it.each<[string, RequestListener]>([
   ['hangs up', (request) => void request.socket.destroy()],
   ['hangs up in the middle', (_request, response) => void response.write('{', () => response.destroy())],
 ])('fails when the application %s', async (_about, handler) => {
-  await expect(mirelAt(await startPeerServer(handler, mirel))('signed')).rejects.toThrow()
+  await expect(mirelAt(await startPeerServer(handler, mirel), 200)('signed')).rejects.toThrow()
 })
 
 it('talks only to a server that the authority vouches for', async () => {
