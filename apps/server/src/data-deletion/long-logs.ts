@@ -1,13 +1,19 @@
 /**
- * Deletes what agents have left with an account: the log, receipts and uses. After some years, there can be millions of
- * rows, and deleting them all at once would hold everybody up for a minute.
+ * Deletes what agents have left with an account: the log, receipts and uses, and what they were allowed. After some years,
+ * there can be millions of rows, and deleting them all at once would hold everybody up for a minute.
  *
  * When a whole account is deleted, nobody can read any of it from then on. So a part goes with the account, and the rest
  * in small steps after it. Where the account stays, its owner could still read the rest, and add to it. There the log goes
  * in small steps before anything else, and whoever wants the deletion has to repeat it.
  */
-import { deletePartOfBindings, deletePartOfPassports, deletePassports } from '../agents/access/delete-access.ts'
+import {
+  deletePartOfAccess,
+  deletePartOfBindings,
+  deletePartOfPassports,
+  deletePassports,
+} from '../agents/access/delete-access.ts'
 import { deleteEvidence, deletePartOfEvidence } from '../agents/evidence/delete-evidence.ts'
+import { deletePartOfMachineUses } from '../agents/machines/delete-machines.ts'
 import { deletePartOfApprovals, deletePartOfUses } from '../agents/uses/delete-uses.ts'
 import type { Database } from '../database/open-database.ts'
 import { immediate } from '../database/transaction.ts'
@@ -20,7 +26,13 @@ export class LongLogError extends Error {
 }
 
 /** Each deletes a part, and returns whether any may be left. While the account is there, its agents get no more rights. */
-const parts = [deletePartOfPassports, deletePartOfEvidence, deletePartOfApprovals]
+const parts = [
+  deletePartOfPassports,
+  deletePartOfEvidence,
+  deletePartOfApprovals,
+  deletePartOfMachineUses,
+  deletePartOfAccess,
+]
 
 const deletePartOfLog = (db: Database, accountId: string) => parts.some((deletePart) => deletePart(db, accountId))
 

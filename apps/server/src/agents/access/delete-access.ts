@@ -33,12 +33,31 @@ const DELETE_FORMER_PASSPORT = `
         AND later.version > former.version)
     LIMIT 1)
   RETURNING agent_uid, version, octet_length(rows_json) AS bytes`
+const DELETE_ANY_PASSPORT = `
+  DELETE FROM v1_agent_passport_versions WHERE rowid = (
+    SELECT rowid FROM v1_agent_passport_versions WHERE account_id = ? LIMIT 1)
+  RETURNING agent_uid, version, octet_length(rows_json) AS bytes`
 const DELETE_FORMER_GRANTS =
   'DELETE FROM v1_agent_passport_grants WHERE account_id = ? AND agent_uid = ? AND passport_version = ?'
 
 /** Deletes some of the passports that no longer count, and returns whether any may be left. */
 export function deletePartOfPassports(db: Database, accountId: string): boolean {
-  const deleteFormer = sharedQuery<{ agent_uid: string; version: number; bytes: number }>(db, DELETE_FORMER_PASSPORT)
+  return deleteSomePassports(db, accountId, DELETE_FORMER_PASSPORT)
+}
+
+/**
+ * Deletes some of the grants, or else some of the passports that count, and returns whether any may be left. Without grants,
+ * there is nothing that the passports could still refuse.
+ */
+export function deletePartOfAccess(db: Database, accountId: string): boolean {
+  return (
+    deletePart(db, 'vault_access_grants', 'owner_user_id', accountId) ||
+    deleteSomePassports(db, accountId, DELETE_ANY_PASSPORT)
+  )
+}
+
+function deleteSomePassports(db: Database, accountId: string, sql: string): boolean {
+  const deleteFormer = sharedQuery<{ agent_uid: string; version: number; bytes: number }>(db, sql)
   for (let bytes = 0; bytes < PART_OF_PASSPORTS; ) {
     const former = deleteFormer.get(accountId)
     if (!former) return false
