@@ -67,7 +67,9 @@ function formBehind(
   { form, leadsHere, hrefFull }: ElementDescriptor,
   actionClass: JudgedClass,
 ) {
-  if (form) return ['read', 'form_fill'].includes(actionClass) && ledByForm !== 'serious' ? 'harmless' : 'serious'
+  // A harmless button in a form needn't send it.
+  if (form && (actionClass !== 'read' || hrefFull))
+    return ['read', 'form_fill'].includes(actionClass) && ledByForm !== 'serious' ? 'harmless' : 'serious'
   return hrefFull && !leadsHere && ledByForm === 'harmless' ? 'no' : ledByForm
 }
 
