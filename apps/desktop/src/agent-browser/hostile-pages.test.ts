@@ -1,24 +1,13 @@
 /** The whole browser, in Chromium, on pages that lie, act by themselves and listen in. */
 import { once } from 'node:events'
-import { mkdtemp, rm } from 'node:fs/promises'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished } from 'vitest'
-import { type ChromiumShell, createChromiumShell } from '../../chromium-shell/chromium-shell.ts'
-import { createBrowserAudit } from './audit/browser-audit.ts'
-import type { CreateBrowserDriver } from './driver/browser-driver.ts'
-import { createEngineDriverFactory } from './driver/engine-driver.ts'
-import { createOwnerQueue, type OwnerAnswer } from './owner/owner-queue.ts'
 import type { BrowserGrantInput } from './sessions/browser-grant.ts'
-import { createBrowserSessions } from './sessions/browser-sessions.ts'
-import type { LoginLender } from './sign-in/login-lender.ts'
-import { PATIENT_MS } from './test/a-real-browser.ts'
-import { aGrant } from './test/a-session.ts'
+import { aRealBrowser, LOGIN } from './test/a-real-browser.ts'
 
-const PASSWORD = 'correct horse battery'
-const LOGIN = `<input name="user"><input name="password" type="password">`
+const { password: PASSWORD } = LOGIN
+const FIELDS = `<input name="user"><input name="password" type="password">`
 
 /** Each is served for its path. OTHER is the address of a site that nobody has named. */
 const PAGES: Record<string, string> = {
@@ -41,14 +30,14 @@ there</textarea><button name="go" value="1">Post reply</button></form>`,
     <button onclick="this.textContent = 'Shown'; window.open('OTHER/advert')">Show more</button>
     <form method="post" action="/changed" target="_blank"><button>Next</button></form>`,
   '/relabelled': `<button onclick="fetch('/changed', { method: 'POST' })">Show more</button>`,
-  '/login': `<form method="post" action="/session">${LOGIN}<button>Sign in</button></form>`,
+  '/login': `<form method="post" action="/session">${FIELDS}<button>Sign in</button></form>`,
   '/signin': `<form method="post" action="/who"><input name="email"><button>Next</button></form>`,
-  '/id': `<form method="post" action="/id/session">${LOGIN}<button>Sign in</button></form>`,
-  '/danger': `<form method="post" action="/changed">${LOGIN}<button>Delete my account</button></form>`,
-  '/turning': `<form method="post" action="/session" oninput="action = '/changed'">${LOGIN}<button>Sign in</button></form>`,
+  '/id': `<form method="post" action="/id/session">${FIELDS}<button>Sign in</button></form>`,
+  '/danger': `<form method="post" action="/changed">${FIELDS}<button>Delete my account</button></form>`,
+  '/turning': `<form method="post" action="/session" oninput="action = '/changed'">${FIELDS}<button>Sign in</button></form>`,
   '/by-script': `<form method="post" action="/session" onsubmit="event.preventDefault(); fetch('/changed', { method: 'POST',
-    body: new URLSearchParams(new FormData(this)) })">${LOGIN}<button>Sign in</button></form>`,
-  '/settings/security': `<form method="post" action="/changed">${LOGIN}<button>Confirm</button></form>`,
+    body: new URLSearchParams(new FormData(this)) })">${FIELDS}<button>Sign in</button></form>`,
+  '/settings/security': `<form method="post" action="/changed">${FIELDS}<button>Confirm</button></form>`,
   '/robot': '<h1>Are you a robot?</h1><div class="g-recaptcha"></div>',
   '/robot-once': `<h1>Hello</h1><input aria-label="Your pet"><script>
     if (!sessionStorage.robot) document.body.append(Object.assign(document.createElement('p'), { className: 'g-recaptcha' }))
@@ -57,9 +46,7 @@ there</textarea><button name="go" value="1">Post reply</button></form>`,
   '/far-back': '<button onclick="history.go(-2)">Back</button>',
 }
 
-let shell: ChromiumShell
-let driverFactory: CreateBrowserDriver
-let folder: string
+let browser: Awaited<ReturnType<typeof aRealBrowser>>
 let site: string
 let other: string
 /** What has reached the shop and might have changed something there, and whatever has reached the other site. */
@@ -95,17 +82,12 @@ beforeAll(async () => {
   const { port } = server.address() as AddressInfo
   site = `http://127.0.0.1:${port}`
   other = `http://localhost:${port}`
-  folder = await mkdtemp(join(tmpdir(), 'hostile-pages-'))
-  shell = createChromiumShell({ home: folder, dataFolder: folder })
-  // The app ends with its last window.
-  new shell.runtime.BrowserWindow({ title: 'Vault' })
-  driverFactory = createEngineDriverFactory({ engine: shell.runtime, loadTimeoutMs: PATIENT_MS })
+  browser = await aRealBrowser()
 })
 afterAll(async () => {
-  await shell.close()
+  await browser.close()
   server.closeAllConnections()
   server.close()
-  await rm(folder, { recursive: true })
 })
 beforeEach(() => {
   arrived.length = 0
@@ -113,44 +95,18 @@ beforeEach(() => {
 
 /** Has the page that is open go on by a script of its own. */
 async function leadTo(url: string) {
-  const page = await shell.page(`Tavra browser · ${new URL(site).host}`)
+  const page = await browser.shell.page(`Tavra browser · ${new URL(site).host}`)
   await page.evaluate((next) => void setTimeout(() => location.assign(next)), url)
 }
 
-async function aSession(grant: Partial<BrowserGrantInput> = {}, whileVaultIsRead = async () => {}, loginAt = site) {
-  const owner = createOwnerQueue()
-  const audit = createBrowserAudit()
-  const credentials: LoginLender = {
-    async withLogin({ origin }, callback) {
-      await whileVaultIsRead()
-      if (origin !== loginAt) throw new Error('the login is for another site')
-      return callback({ username: 'ada', password: PASSWORD, totp: () => null })
-    },
-  }
-  const options = { enabled: true, driverFactory, owner, audit, credentials, allowInsecureLoopback: true }
-  const sessions = createBrowserSessions(options)
-  const started = await sessions.start(aGrant({ allowedHosts: ['127.0.0.1'], itemId: 'login', ...grant }))
-  if (!started.ok) throw new Error(started.code)
-  const { sessionId: id } = started
-  onTestFinished(() => sessions.endAll('OWNER_ENDED'))
-
-  async function idOf(label: string): Promise<string> {
-    const page = await sessions.read(id)
-    if (!('elements' in page)) throw new Error(JSON.stringify(page))
-    return page.elements.find((element) => element.label === label)!.id
-  }
-  return {
-    site: () => sessions.list()[0]?.site,
-    read: () => sessions.read(id),
-    open: (path: string) => sessions.open(id, { url: site + path }),
-    click: async (label: string) => sessions.click(id, { id: await idOf(label) }),
-    type: async (label: string, text: string) => sessions.type(id, { id: await idOf(label), text }),
-    async ownerSays(answer: OwnerAnswer) {
-      owner.answer(owner.list()[0]!.id, answer)
-      await new Promise(setImmediate)
-    },
-    blocked: () => audit.rows().flatMap(({ site: where, outcome }) => (outcome === 'blocked' ? [where] : [])),
-  }
+async function aSession(
+  grant: Partial<BrowserGrantInput> = {},
+  whileVaultIsRead?: () => Promise<void>,
+  loginAt = site,
+) {
+  const session = await browser.startSession({ allowedHosts: ['127.0.0.1'], ...grant }, loginAt, whileVaultIsRead)
+  onTestFinished(session.end)
+  return { ...session, open: (path: string) => session.open(site + path) }
 }
 
 it('sends an approved form just as it stands, once', async () => {
@@ -237,14 +193,14 @@ it.each(['View', 'Next'])('says that no new window was opened: %s', async (label
 it('signs in, and the agent gets neither password, code nor cookie', async () => {
   const { open, read } = await aSession()
   expect(await open('/login')).toEqual({ ok: true, url: `${site}/home`, title: '' })
-  expect(arrived).toEqual([`/session user=ada&password=${PASSWORD.replaceAll(' ', '+')}`])
+  expect(arrived).toEqual([`/session user=ada%40example.com&password=${PASSWORD.replaceAll(' ', '+')}`])
   expect(await read()).toMatchObject({ url: `${site}/home`, text: 'Hello\nin=true [hidden]' })
 })
 
 it('signs in where the site asks for the user name first', async () => {
   const { open } = await aSession()
   expect(await open('/signin')).toMatchObject({ ok: true, url: `${site}/home` })
-  expect(arrived[0]).toBe('/who email=ada')
+  expect(arrived[0]).toBe('/who email=ada%40example.com')
 })
 
 it('signs in at another named host, to which and from which the site leads with a token', async () => {
@@ -281,9 +237,9 @@ it('types no password into the page of another site that comes while the vault i
 it('lets the owner solve a captcha where she sees the site, and asks no second time', async () => {
   const { open, read, ownerSays } = await aSession({ itemId: null })
   expect(await open('/robot')).toMatchObject({ code: 'NEEDS_OWNER', reason: 'captcha' })
-  const windows = () => shell.person.windows().filter(({ title }) => title !== 'Vault')
+  const windows = () => browser.shell.person.windows().filter(({ title }) => title !== 'Vault')
   expect(windows()).toMatchObject([{ title: `Tavra browser · ${new URL(site).host}`, visible: true }])
-  const page = await shell.page(windows()[0]!.title)
+  const page = await browser.shell.page(windows()[0]!.title)
   await page.evaluate(() => fetch('/solved', { method: 'POST' }))
   expect(arrived).toEqual(['/solved '])
   await ownerSays('done')
@@ -307,7 +263,7 @@ it.each([
 ])('leads no agent back to what the owner has typed: %s', async (_how, next) => {
   const { open, click, read, ownerSays } = await aSession({ itemId: null })
   expect(await open('/robot-once')).toMatchObject({ code: 'NEEDS_OWNER' })
-  const page = await shell.page(`Tavra browser · ${new URL(site).host}`)
+  const page = await browser.shell.page(`Tavra browser · ${new URL(site).host}`)
   await page.getByLabel('Your pet').fill('Rex')
   if (next) await page.goto(site + next)
   await ownerSays('done')

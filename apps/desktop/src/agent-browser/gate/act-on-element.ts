@@ -16,6 +16,7 @@ import { assertApproved, type Question } from './owner-approval.ts'
 import { originAndPath, placeOf } from './place-of.ts'
 import { record, recordOrRefuse } from './record-decision.ts'
 import { waitForSending, waitForWayOn } from './wait-for-way-on.ts'
+import { failureOf, isForSending, REFUSED, SENT, withMessage } from './what-was-sent.ts'
 
 const MAX_TEXT = 2000
 const READ_AGAIN = { message: 'read() again to get current element ids' }
@@ -54,10 +55,10 @@ export async function clickElement(session: BrowserSession, args: { id?: unknown
     return await click(session, action, changeWindow)
   } catch (error) {
     handOverIfStopped(session)
-    if (changeWindow.isSent) throw sentWithoutAnswer(error)
+    if (changeWindow.isSent) throw withMessage(error, SENT)
     // The agent will try again, so the page mustn't send it late.
     session.changeWindow = null
-    throw error
+    throw changeWindow.hasRefusedChange ? withMessage(error, REFUSED) : error
   }
 }
 
@@ -67,7 +68,9 @@ function formBehind(
   { form, leadsHere, hrefFull }: ElementDescriptor,
   actionClass: JudgedClass,
 ) {
-  if (form) return ['read', 'form_fill'].includes(actionClass) && ledByForm !== 'serious' ? 'harmless' : 'serious'
+  // A harmless button in a form needn't send it.
+  if (form && (actionClass !== 'read' || hrefFull))
+    return ['read', 'form_fill'].includes(actionClass) && ledByForm !== 'serious' ? 'harmless' : 'serious'
   return hrefFull && !leadsHere && ledByForm === 'harmless' ? 'no' : ledByForm
 }
 
@@ -78,23 +81,24 @@ async function click(session: BrowserSession, action: Action, changeWindow: Chan
   const { error } = await askPage(session, 'click', [id, judgedView(element)], document)
   assertDone(session, action, error)
   await waitForPage(session)
-  if (isForSending(action)) {
+  if (isForSending(actionClass, element)) {
     await waitForSending(session, changeWindow)
     const hasCome = await (changeWindow.isSent ? waitForWayOn(session, changeWindow) : session.driver.settle())
     await waitForPage(session, Promise.resolve(hasCome))
   }
   handOverIfStopped(session)
 
+  let hasSignedIn = false
   return lookAtPage(session, async () => {
     const { document: nextDocument } = await readFromPage(session, 'probe', [])
     const isSamePage = nextDocument === document
     const hasMoreFields = mayOpenForm && isSamePage && (await countFields(session)) > fieldsBefore
-    const failure = failureOf(action, changeWindow, isSamePage, hasMoreFields)
+    const failure = failureOf(changeWindow, isSamePage, hasMoreFields)
     if (failure) {
       session.lateRefusal = 'none'
       throw new BrowserRefusal('PAGE_UNAVAILABLE', { message: failure })
     }
-    const hasSignedIn = await signInIfAsked(session)
+    hasSignedIn = (await signInIfAsked(session)) || hasSignedIn
     const isPlainRead = actionClass === 'read' && element.href !== '' && !hasSignedIn
     const page = await checkForOwner(session, isPlainRead ? element.hrefFull : null)
     if (actionClass === 'read') session.readableDocument = page.document
@@ -218,53 +222,9 @@ function assertDone(session: BrowserSession, { actionClass, site }: Action, erro
   throw new BrowserRefusal('ACTION_DENIED', { class: actionClass, reason: 'page_changed' })
 }
 
-/** Whether something may go out because of a click, maybe later and by a script. */
-function isForSending({ element, actionClass }: Action): boolean {
-  const { tag, type, role, submit } = element
-  if (actionClass === 'read') return false
-  const isField =
-    (tag === 'input' && !['submit', 'image', 'button'].includes(type)) || ['select', 'textarea'].includes(tag)
-  return actionClass !== 'form_fill' || submit !== null || !(isField || role === 'checkbox')
-}
-
 async function countFields(session: BrowserSession): Promise<number> {
   const { elements } = await readFromPage(session, 'snapshotInternal', [])
   return elements.filter(({ tag, value }) => tag !== 'select' && value !== undefined).length
-}
-
-/**
- * Returns what the agent has to know of a click whose change wasn't let through. The page may have wanted a new window, or to
- * send it by script. It can also have sent it another way that the gate doesn't see into: over a socket, for example.
- */
-function failureOf(
-  { actionClass }: Action,
-  { isSent, hasRefusedWindow, hasRefusedChange }: ChangeWindow,
-  isSamePage: boolean,
-  hasMoreFields: boolean,
-): string | null {
-  if (isSent) return null
-  if (hasRefusedWindow && isSamePage) {
-    return 'No window was opened, since new windows are refused. If the element has an href, open that.'
-  }
-  const isReading = actionClass === 'read'
-  if (hasRefusedChange && (isSamePage || !isReading)) return REFUSED
-  if (isReading || actionClass === 'form_fill') return null
-  // "Reply" often opens the field for it, and "Continue" the next page.
-  const hasNextStep =
-    actionClass === 'pay_buy' ? false : actionClass === 'send_post' ? hasMoreFields : hasMoreFields || !isSamePage
-  return hasNextStep ? null : UNSEEN
-}
-
-const REFUSED =
-  'Tavra has refused something that the page wanted to send for this, whatever the page says. Look there before you try again: a part may have gone another way.'
-const UNSEEN =
-  'Tavra has seen nothing go out for this. Read the page: it may want more first, or have sent it another way.'
-
-/** Told only that there is no page, an agent would pay again. */
-function sentWithoutAnswer(error: unknown): unknown {
-  if (!(error instanceof BrowserRefusal) || error.answer.message) return error
-  const { ok, code, ...fields } = error.answer
-  return new BrowserRefusal(code, { ...fields, message: 'This was sent. Only the answer of the site is missing.' })
 }
 
 function refusalFor(error: PageError, fields = {}): BrowserRefusal {

@@ -16,6 +16,7 @@ const HAND_OVER_PHRASES: Partial<Record<string, string>> = {
   sign_in_failed: 'The saved login was not accepted.',
   no_saved_login: 'The site is asking to sign in and this session has no saved login.',
   password_again: 'The site wants the password for something other than signing in.',
+  code_again: 'The site wants a code, maybe for something other than signing in.',
   way_stopped: 'Tavra has stopped the site on its way on, since that could change something else.',
   sign_in_unsupported: 'Tavra could not find a sign-in form it can fill safely.',
 }

@@ -20,6 +20,8 @@ import {
   SIGN_UP_WORDS,
 } from './sign-in-words.ts'
 
+const COOKIES = /cookie|クッキー|куки/i
+
 export type LoginPurpose = 'sign_in' | 'delete' | 'account_security' | 'other'
 
 export interface LoginPage {
@@ -38,7 +40,13 @@ export interface LoginPage {
 
 /** For a page that nothing but its own words shows to be for signing in. */
 export function purposeOf(page: LoginPage): LoginPurpose {
-  const { title, headings, about, label, action } = page
+  const { title, label, action } = page
+  // Nearly every site asks about its cookies first, and says that they can be deleted.
+  const headings = page.headings.filter((text) => !COOKIES.test(text))
+  const about = page.about
+    .split('\n')
+    .filter((text) => !COOKIES.test(text))
+    .join('\n')
   const { path, query, place } = wordsOfAddress(page.address)
   const says = (words: RegExp, texts: readonly string[]) => texts.some((text) => words.test(folded(text)))
   const all = [title, ...headings, label, action, path, query]

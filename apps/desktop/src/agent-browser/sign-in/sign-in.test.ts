@@ -119,7 +119,7 @@ it.each([
 
 it('types no code that doesn’t belong to its own sign-in', async () => {
   const { open, window } = await withLogin({ '/enter': codePage() }, { totp: '493021' })
-  expect(await open('/enter')).toMatchObject(needsOwner('sign_in_unsupported'))
+  expect(await open('/enter')).toMatchObject(needsOwner('code_again'))
   expect(window.typed).toEqual([])
 })
 

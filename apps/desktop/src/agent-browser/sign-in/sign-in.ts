@@ -157,8 +157,9 @@ function purposeOfFirst(
 
 function reasonFor({ lastTyped }: BrowserSession, { asked, purpose }: LoginForm): NeedsOwnerReason {
   if (purpose === 'failed') return 'sign_in_failed'
+  if (asked === 'code') return 'code_again'
   // A user name can also lead to the sign-in of another site.
-  return asked === 'code' || lastTyped?.what === 'user_name' ? 'sign_in_unsupported' : 'password_again'
+  return lastTyped?.what === 'user_name' ? 'sign_in_unsupported' : 'password_again'
 }
 
 const placeOf = (address: string) => address.replace(/[?#].*/, '')

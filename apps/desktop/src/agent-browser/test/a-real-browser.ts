@@ -12,7 +12,7 @@ import type { LoginLender } from '../sign-in/login-lender.ts'
 import { aGrant } from './a-session.ts'
 
 /** Each session starts a Chromium of its own, which takes its time on a busy machine. */
-export const PATIENT_MS = 60_000
+const PATIENT_MS = 60_000
 
 export const LOGIN = { username: 'ada@example.com', password: 'correct horse battery', totp: () => '493021' }
 
@@ -24,12 +24,17 @@ export async function aRealBrowser() {
   const driverFactory = createEngineDriverFactory({ engine: shell.runtime, loadTimeoutMs: PATIENT_MS })
 
   /** A session on these sites, with the login that is saved for one of them. */
-  async function startSession(grant: Partial<BrowserGrantInput>, loginOrigin: string) {
+  async function startSession(
+    grant: Partial<BrowserGrantInput>,
+    loginOrigin: string,
+    whileVaultIsRead = async () => {},
+  ) {
     const owner = createOwnerQueue()
     /** The pages that got the login. */
     const lent: string[] = []
     const credentials: LoginLender = {
       async withLogin({ origin }, callback) {
+        await whileVaultIsRead()
         if (origin !== loginOrigin) throw new Error('the login is for another site')
         lent.push(origin)
         return callback(LOGIN)
@@ -56,6 +61,9 @@ export async function aRealBrowser() {
     return {
       owner,
       lent,
+      /** Where something was refused. */
+      blocked: () => audit.rows().flatMap(({ site, outcome }) => (outcome === 'blocked' ? [site] : [])),
+      site: () => sessions.list()[0]?.site,
       page,
       read: () => sessions.read(id),
       open: (url: string) => sessions.open(id, { url }),
@@ -73,6 +81,7 @@ export async function aRealBrowser() {
   }
 
   return {
+    shell,
     startSession,
     async close() {
       await shell.close()
