@@ -174,6 +174,18 @@ describe('the one-time code', () => {
     await expect.element(field('Secret key')).toHaveValue(SECRET)
   })
 
+  it('is looked for in what the keyboard pastes, which Firefox sends to the selection', async () => {
+    await open({ initialType: 'one_time_code' })
+    await page.getByRole('radio', { name: 'Scan QR image' }).click()
+    await userEvent.tab()
+    await userEvent.tab()
+    const area = page.getByText('Or focus here and paste a screenshot')
+    await expect.element(area).toHaveFocus()
+    const target = getSelection()!.anchorNode!
+    target.dispatchEvent(new ClipboardEvent('paste', { clipboardData: new DataTransfer(), bubbles: true }))
+    await expect.element(page.getByText(/There is no picture in what you pasted/)).toBeVisible()
+  })
+
   it('keeps the item from being saved while its secret is wrong', async () => {
     const { onSave } = await edit({ type: 'login', title: 'Northline', totpSecret: 'northline-1' })
     await expect.element(page.getByText('Invalid TOTP secret')).toBeVisible()

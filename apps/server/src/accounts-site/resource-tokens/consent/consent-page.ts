@@ -25,7 +25,10 @@ export const CONSENT_STYLES_PATH = '/oidc/consent.css'
  * There is no `form-action`: Chromium would apply it to every redirect after the form, also those of the client's own
  * site, and this server doesn't know where they lead.
  */
-const POLICY = "default-src 'none'; style-src 'self'; base-uri 'none'; frame-ancestors 'none'"
+const POLICY = "default-src 'none'; style-src 'self'; img-src data:; base-uri 'none'; frame-ancestors 'none'"
+
+/** Without it, browsers ask for /favicon.ico, which the policy forbids. */
+const EMPTY_ICON = '<link rel="icon" href="data:,">'
 
 export function consentPage({ name, redirectUri, resource, scopes, action, csrfToken }: Question): Answer {
   const redirect = new URL(redirectUri)
@@ -36,6 +39,7 @@ export function consentPage({ name, redirectUri, resource, scopes, action, csrfT
   <meta charset="utf-8">
   <meta name="viewport" content="width=device-width, initial-scale=1">
   <title>Allow access?</title>
+  ${EMPTY_ICON}
   <link rel="stylesheet" href="${CONSENT_STYLES_PATH}">
 </head>
 <body>

@@ -42,8 +42,9 @@ describe('somebody who is signed in', () => {
     expect(body).toContain('&lt;b&gt;&quot;Ada&#39;s&quot; &amp; co&lt;/b&gt;')
     for (const shown of ['app.example<', PLANS, '<dd>plan</dd><dd>read</dd>']) expect(body).toContain(shown)
     expect(headers.get('content-security-policy')).toBe(
-      "default-src 'none'; style-src 'self'; base-uri 'none'; frame-ancestors 'none'",
+      "default-src 'none'; style-src 'self'; img-src data:; base-uri 'none'; frame-ancestors 'none'",
     )
+    expect(body).toContain('<link rel="icon" href="data:,">')
     const styles = await site.send('/oidc/consent.css')
     expect([styles.status, styles.headers.get('content-type')]).toEqual([200, 'text/css; charset=utf-8'])
   })

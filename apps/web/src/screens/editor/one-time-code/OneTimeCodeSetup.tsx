@@ -1,5 +1,4 @@
 import { useEffect, useId, useRef } from 'react'
-import { PIECE_MISSING } from '../../../lib/missing-piece.ts'
 import { ChoiceGroup } from '../../../ui/ChoiceGroup.tsx'
 import { Labelled } from '../../../ui/Labelled.tsx'
 import { TextBox } from '../../../ui/TextInput.tsx'
@@ -39,7 +38,7 @@ export function OneTimeCodeSetup({ setup, isStart, codeFirst, change }: OneTimeC
   const id = useId()
   const panel = useRef<HTMLDivElement>(null)
   const { method, text } = setup
-  const isKeyWrong = setup.error && setup.error !== PIECE_MISSING
+  const isKeyWrong = setup.error && method !== 'scan'
   const error =
     isKeyWrong && codeFirst ? 'That secret key is invalid. Check the Base32 characters and try again.' : setup.error
 

@@ -45,9 +45,11 @@ export function ScanQrImage({ onEnd }: ScanQrImageProps) {
         className="well"
         // biome-ignore lint/a11y/noNoninteractiveTabindex: what is pasted goes where the focus is
         tabIndex={0}
+        // Firefox pastes where the selection is, even if something else has the focus.
+        onFocus={({ currentTarget }) => getSelection()?.collapse(currentTarget)}
         onPaste={(event) => {
           const pasted = [...event.clipboardData.items].find(({ kind }) => kind === 'file')
-          if (!pasted) return
+          if (!pasted) return onEnd({ error: 'There is no picture in what you pasted.' })
           event.preventDefault()
           void scan(pasted.getAsFile())
         }}

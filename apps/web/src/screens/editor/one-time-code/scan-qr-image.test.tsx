@@ -1,5 +1,5 @@
 import encodeQR from 'qr'
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { scanQrImage } from './scan-qr-image.ts'
 
 const LINK = 'otpauth://totp/Northline:maya%40example.org?secret=JBSWY3DPEHPK3PXPJBSWY3DPEHPK3PXP&issuer=Northline'
@@ -28,6 +28,19 @@ it.each([
 
 it('says when there is no code in an image', async () => {
   await expect(scanQrImage(await pictureOf(LINK, 300, 200, 0))).rejects.toThrow('No QR code found in that image.')
+})
+
+it.each([
+  ['white', () => 255],
+  ['noise', () => Math.random() * 256],
+])('says when the browser hands out %s in place of pictures', async (_what, hidden) => {
+  vi.spyOn(OffscreenCanvasRenderingContext2D.prototype, 'getImageData').mockImplementation(
+    (_x, _y, width, height) => new ImageData(new Uint8ClampedArray(width * height * 4).map(hidden), width, height),
+  )
+  await expect(scanQrImage(await pictureOf(LINK, 800, 600, 4))).rejects.toThrow(
+    'This browser hides pictures from pages',
+  )
+  vi.restoreAllMocks()
 })
 
 it('fails for a file that is no image', async () => {

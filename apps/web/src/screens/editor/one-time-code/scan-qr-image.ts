@@ -23,7 +23,22 @@ export async function scanQrImage(file: Blob): Promise<string> {
   } finally {
     bitmap.close()
   }
-  throw new Error('No QR code found in that image.')
+  throw new Error(hidesPictures() ? PICTURES_HIDDEN : 'No QR code found in that image.')
+}
+
+const PICTURES_HIDDEN =
+  'This browser hides pictures from pages, as a protection against fingerprinting. Type the secret key instead.'
+
+/** Whether the page gets other pixels than it has drawn. Slight changes, which some browsers make, don't hide a code. */
+function hidesPictures(): boolean {
+  const drawing = new OffscreenCanvas(64, 2).getContext('2d', { willReadFrequently: true })!
+  drawing.fillStyle = '#fff'
+  drawing.fillRect(0, 0, 64, 1)
+  drawing.fillStyle = '#000'
+  drawing.fillRect(0, 1, 64, 1)
+  const { data } = drawing.getImageData(0, 0, 64, 2)
+  const isLight = (pixel: number) => data[pixel * 4]! > 127
+  return Array.from({ length: 128 }, (_, pixel) => isLight(pixel) === pixel < 64).includes(false)
 }
 
 function pixelsOf(bitmap: ImageBitmap, scale: number): ImageData {
