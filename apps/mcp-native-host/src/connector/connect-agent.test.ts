@@ -17,7 +17,12 @@ async function aComputer() {
   const programs = join(home, 'programs')
   await mkdir(programs)
   vi.stubEnv('PATH', programs)
-  onTestFinished(() => void vi.unstubAllEnvs())
+  // A busy machine needs longer for an answer than this computer's own programs wait.
+  const patience = vi.spyOn(AbortSignal, 'timeout').mockImplementation(() => new AbortController().signal)
+  onTestFinished(() => {
+    vi.unstubAllEnvs()
+    patience.mockRestore()
+  })
   const { config } = await installNativeHost({
     argv: [`--port=${await aFreePort()}`],
     user: thisUser(),

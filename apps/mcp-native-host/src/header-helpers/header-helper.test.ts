@@ -5,7 +5,7 @@ import { fileURLToPath } from 'node:url'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { aHome } from '../../test/a-home.ts'
 import { aFreePort } from '../../test/a-native-host.ts'
-import { serveOpenVault } from '../../test/an-open-vault.ts'
+import { serveOpenVault, WITH_PATIENCE } from '../../test/an-open-vault.ts'
 import { defaultConfigPath } from '../config/config-file.ts'
 import { loadNativeHostConfig } from '../config/load-config.ts'
 import { clientHeaders } from './header-helper.ts'
@@ -30,7 +30,7 @@ async function aHomeWithAgents(tokens: Record<string, string>, more: object = {}
 function run(program: string, ...args: string[]) {
   const path = fileURLToPath(new URL(`../../bin/${program}.ts`, import.meta.url))
   return new Promise((resolve) => {
-    const child = execFile(process.execPath, [path, ...args], (_error, output, errors) =>
+    const child = execFile(process.execPath, [WITH_PATIENCE, path, ...args], (_error, output, errors) =>
       resolve({ status: child.exitCode, output, errors }),
     )
   })

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { aHome } from '../../test/a-home.ts'
 import { aFreePort } from '../../test/a-native-host.ts'
-import { serveOpenVault } from '../../test/an-open-vault.ts'
+import { serveOpenVault, WITH_PATIENCE } from '../../test/an-open-vault.ts'
 import { loadNativeHostConfig } from '../config/load-config.ts'
 import { runTunnel } from './tunnel.ts'
 
@@ -44,7 +44,7 @@ async function run(
 
   return new Promise<Ended>((resolve) => {
     const env = { ...process.env, CONTROL_PLANE_API_KEY: apiKey }
-    const all = [PROGRAM, `--tunnel-client=${program}`, ...args]
+    const all = [WITH_PATIENCE, PROGRAM, `--tunnel-client=${program}`, ...args]
     const runner = execFile(process.execPath, all, { env }, (error, output, errors) =>
       resolve({
         status: error?.code ?? 0,

@@ -1,5 +1,5 @@
 import type { ServerResponse } from 'node:http'
-import { expect, it, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { keyForms } from '../guards/secret-redactor.ts'
 import { aGateway, CHAT, CHAT_ROUTE, MESSAGES, TO_CLAUDE } from '../test/a-gateway.ts'
 import { KEY } from '../test/a-lending-vault.ts'
@@ -80,8 +80,10 @@ it('passes an event on when it comes', async () => {
   expect((await reader.read()).done).toBe(true)
 })
 
-it('ends a call at its provider when the app leaves', async () => {
-  const { provider, connect } = await aGateway()
+it('ends a call at its provider when the app leaves, and when it takes too long', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const { provider, connect } = await aGateway({ timeoutMs: 50 })
   const app = await connect()
   const left = vi.fn()
   provider.answer = (_request, response) => new Promise(() => response.once('close', left))
@@ -91,15 +93,11 @@ it('ends a call at its provider when the app leaves', async () => {
   leaving.abort()
   await expect(call).rejects.toThrow()
   await expect.poll(() => left).toHaveBeenCalledTimes(1)
-})
-
-it('ends a call at its provider when it takes too long', async () => {
-  const { provider, connect } = await aGateway({ timeoutMs: 1000 })
-  const app = await connect()
-  const left = vi.fn()
-  provider.answer = (_request, response) => new Promise(() => response.once('close', left))
-  expect((await app.send(CHAT_ROUTE, CHAT)).status).toBe(502)
-  await expect.poll(() => left).toHaveBeenCalledTimes(1)
+  const late = app.send(CHAT_ROUTE, CHAT)
+  await expect.poll(() => provider.requests).toHaveLength(2)
+  vi.advanceTimersByTime(50)
+  expect((await late).status).toBe(502)
+  await expect.poll(() => left).toHaveBeenCalledTimes(2)
 })
 
 it.each([
