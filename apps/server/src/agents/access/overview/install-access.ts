@@ -129,20 +129,20 @@ export function installAccess(
   }
 
   /** Returns the items that can be decided otherwise than their vault: only those that a passport or a grant names. */
-  function* namedItems(vaultId: string): Steps<ReadonlySet<string>> {
-    const items = new Set<string>()
-    for (const uid of yield* installsWithSay(vaultId)) {
-      for (const { targetType, targetId } of passports.rows(uid)) if (targetType === 'item') items.add(targetId)
-      yield
+  function* namedItems(installs: readonly string[]): Generator<string, void> {
+    for (const uid of installs) {
+      for (const { targetType, targetId } of passports.rows(uid)) if (targetType === 'item') yield targetId
     }
-    for (const { target } of grants()) if (target.type === 'item') items.add(target.id)
-    return items
+    for (const { target } of grants()) if (target.type === 'item') yield target.id
   }
 
   function* itemExceptions({ type, id }: GrantTarget): Steps<ItemExceptions> {
     // An install that has ended may use nothing at all.
     if (type === 'item' || !context.isLive(agentUid)) return NO_EXCEPTIONS
-    const exceptions = exceptionsByVault.get(id) ?? (yield* findItemExceptions(context, id, namedItems, decide))
+    const known = exceptionsByVault.get(id)
+    if (known) return known
+    const named = namedItems(yield* installsWithSay(id))
+    const exceptions = yield* findItemExceptions(context, id, named, decide)
     exceptionsByVault.set(id, exceptions)
     return exceptions
   }

@@ -15,16 +15,19 @@ export interface ItemExceptions {
 export const MAX_ITEM_EXCEPTIONS = 100
 export const NO_EXCEPTIONS: ItemExceptions = { itemExceptions: [], itemExceptionsTruncated: false }
 
-/** `namedItems` returns the items that can be exceptions, whichever vault they are in. */
+/** `named` are the items that can be exceptions, whichever vault they are in. Some come several times. */
 export function* findItemExceptions(
   { vaultOf }: Pick<AccessContext, 'vaultOf'>,
   vaultId: string,
-  namedItems: (vaultId: string) => Steps<ReadonlySet<string>>,
+  named: Iterable<string>,
   decide: (target: GrantTarget) => Steps<AccessDecision>,
 ): Steps<ItemExceptions> {
   const ofVault = yield* decide({ type: 'vault', id: vaultId })
   const itemExceptions: ItemException[] = []
-  for (const itemId of yield* namedItems(vaultId)) {
+  const seen = new Set<string>()
+  for (const itemId of named) {
+    if (seen.has(itemId)) continue
+    seen.add(itemId)
     yield
     if (vaultOf('item', itemId) !== vaultId) continue
     const { decision, reason } = yield* decide({ type: 'item', id: itemId })

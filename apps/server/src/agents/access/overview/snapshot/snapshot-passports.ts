@@ -1,4 +1,4 @@
-import type { GrantTarget, VaultOperation } from '@orvane-tavra/agent-broker'
+import type { GrantTarget, TargetType, VaultOperation } from '@orvane-tavra/agent-broker'
 import { type PassportMode, type PassportRow, strictestMode } from '@orvane-tavra/passport-spec'
 import { remember } from '../../../../lib/remember.ts'
 import type { PassportRule, PassportRules } from '../../decision/decision-lookups.ts'
@@ -17,14 +17,24 @@ export interface SnapshotPassports {
 /** A passport can take megabytes. */
 const MAX_KEPT = 10
 
+/** Where each target's rule is found. Kept for as long as the rows are, which the server shares among all requests. */
+const modesByRows = new WeakMap<readonly PassportRow[], Record<TargetType, ReadonlyMap<string, PassportMode>>>()
+
+function modesOf(rows: readonly PassportRow[]) {
+  const known = modesByRows.get(rows)
+  if (known) return known
+  // An item and a vault may have the same id.
+  const modes = { item: new Map<string, PassportMode>(), vault: new Map<string, PassportMode>() }
+  for (const { targetType, targetId, mode } of rows) modes[targetType].set(targetId, mode)
+  modesByRows.set(rows, modes)
+  return modes
+}
+
 /** The newest passports of an account's installs. Each is read when it is asked for, and kept for a while. */
 export function createSnapshotPassports(passports: PassportRules | null, accountId: string): SnapshotPassports {
   const newest = remember((agentUid: string) => {
     const { version = 0, rows = [] } = passports?.latest(accountId, agentUid) ?? {}
-    // An item and a vault may have the same id.
-    const modes = { item: new Map<string, PassportMode>(), vault: new Map<string, PassportMode>() }
-    for (const { targetType, targetId, mode } of rows) modes[targetType].set(targetId, mode)
-    return { version, rows, modes }
+    return { version, rows, modes: modesOf(rows) }
   }, MAX_KEPT)
 
   return {
