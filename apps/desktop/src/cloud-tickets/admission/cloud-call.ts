@@ -134,8 +134,9 @@ async function count(call: HeldCall, charge: Charge | null, admission: CloudCall
 }
 
 /** Every call is settled in the end, whatever is known of its cost: those that stay open take room in the ledger. */
-async function settle({ operation }: HeldCall, actualNanos: number, { budgetLedger }: CloudCallParts) {
-  const settled = await budgetLedger.settleCloud({ ...operation, actualNanos }, { inFull: true }).catch(() => null)
+async function settle({ operation, reserveNanos }: HeldCall, actualNanos: number, { budgetLedger }: CloudCallParts) {
+  const settlement = { ...operation, actualNanos, heldNanos: reserveNanos }
+  const settled = await budgetLedger.settleCloud(settlement, { inFull: true }).catch(() => null)
   return settled?.ok ? settled : null
 }
 
