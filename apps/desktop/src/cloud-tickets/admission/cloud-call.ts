@@ -61,7 +61,7 @@ export async function makeCloudCall(priced: PricedCall, place: CallPlace, admiss
     place.begin()
     const { id: limitId, itemId } = ticket
     const call = { ...priced, ...held, limitId, itemId, signal: place.signal, isSent: false }
-    await payFor(call, admission).finally(() => admission.dearerCalls.leave(call))
+    await payFor(call, timer, admission).finally(() => admission.dearerCalls.leave(call))
   } finally {
     clearTimeout(timer)
   }
@@ -97,11 +97,13 @@ function newOperation({ ownerId, id: ticketId }: CloudTicket, { clock }: CloudCa
 }
 
 /** Makes a call, and lowers what is held for it to what it has cost. */
-async function payFor(call: HeldCall, admission: CloudCallParts): Promise<void> {
+async function payFor(call: HeldCall, timer: NodeJS.Timeout, admission: CloudCallParts): Promise<void> {
   const { dearerCalls } = admission
   let charge: Charge | null = null
   try {
     await dearerCalls.enter(call, () => leftNanos(call, admission))
+    // It may have waited for minutes, and its answer needs all of its time.
+    timer.refresh()
     charge = await lendKey(call, admission)
   } catch (error) {
     const costNanos = call.isSent ? dearerCalls.charge(call, null, call.usage.terms).nanos : 0

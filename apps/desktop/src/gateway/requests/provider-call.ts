@@ -81,6 +81,8 @@ async function makeCall(call: CheckedCall, place: CallPlace, gateway: GatewayPar
     let counts: UsageFields | null = null
     try {
       if (limited) await gateway.dearerCalls.enter(limited, () => leftNanos(operation, gateway))
+      // It may have waited for minutes, and its answer needs all of its time.
+      timer.refresh()
       counts = await lendKey(call, place, gateway)
     } finally {
       const { cost, reached } = call.isSent
