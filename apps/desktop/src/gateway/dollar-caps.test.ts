@@ -1,3 +1,4 @@
+import type { ServerResponse } from 'node:http'
 import { expect, it } from 'vitest'
 import { aCloudAdmission } from '../cloud-tickets/admission/test/a-cloud-admission.ts'
 import { aDearProvider } from './test/a-dear-provider.ts'
@@ -95,4 +96,52 @@ it.each(DEARER)('ends a ticket whose total is spent, with %s', async (_what, pat
   expect(charged.dollars).toBeLessThan(5 + charged.most)
   const spentTotalNanos = Math.min(500 * 1e7, Math.round(charged.dollars * 1e9))
   await expect.poll(() => ticket.view()).toMatchObject({ spentTotalNanos })
+})
+
+/** Asks four times at once, again and again, until each of the four is told that nothing is left. */
+async function callOnAtOnce(send: () => Promise<Response>) {
+  const callOnAgain = async (): Promise<void> => {
+    const answer = await send()
+    await answer.text()
+    if (answer.ok || answer.headers.get('retry-after')) return callOnAgain()
+  }
+  await Promise.all(Array.from({ length: 4 }, callOnAgain))
+}
+
+const DEAR_CALL = { model: 'gpt-5.6-sol', messages, max_tokens: 50_000 }
+
+it('lets only one of several calls at once go beyond a cap, whatever the account makes of prices', async () => {
+  const { provider, connect } = await aGateway()
+  const { answer, charged } = aDearProvider({ tier: 'priority' })
+  provider.answer = answer
+  const app = await connect({ dailySpendCents: 500 })
+  await callOnAtOnce(() => app.send(CHAT_ROUTE, DEAR_CALL))
+  expect(charged.dollars).toBeLessThan(5 + charged.most)
+})
+
+it('lets only one of several calls at once go beyond the total of a ticket', async () => {
+  const { answers, issue } = await aCloudAdmission()
+  const { answer, charged } = aDearProvider({ tier: 'priority' })
+  answers.toCalls = answer
+  const ticket = await issue('openai', { models: [DEAR_CALL.model], dailyCents: 500, lifetimeCents: 500 })
+  await callOnAtOnce(() => ticket.send({ path: CHAT_ROUTE, body: DEAR_CALL }))
+  expect(charged.dollars).toBeLessThan(5 + charged.most)
+})
+
+it('holds a cap against an app that leaves before any answer can tell its price', async () => {
+  const { provider, connect } = await aGateway()
+  const { answer, charged } = aDearProvider({ tier: 'priority' })
+  const app = await connect({ dailySpendCents: 1000 })
+  const unsent = { writeHead() {}, end() {} } as unknown as ServerResponse
+  async function leave() {
+    const leaving = new AbortController()
+    provider.answer = (request) => {
+      void answer(request, unsent)
+      leaving.abort()
+    }
+    return app.send(CHAT_ROUTE, DEAR_CALL, { signal: leaving.signal }).catch(() => Response.json({}))
+  }
+  expect(await callOn(leave)).toBe('spend_cap_reached')
+  // What the first has cost beyond its hold, nobody gets to know.
+  expect(charged.dollars).toBeLessThan(10 + 2 * charged.most)
 })

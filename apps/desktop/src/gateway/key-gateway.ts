@@ -24,6 +24,7 @@ import {
 } from './connections/connection-policy.ts'
 import { createConnections, type GatewayConnection } from './connections/connections.ts'
 import { refusal, refuse } from './gateway-error.ts'
+import { createDearerCalls } from './prices/dearer-calls.ts'
 import type { FlowPolicySettings } from './requests/flow-check.ts'
 import { createGatewayListener, type GatewayListener } from './requests/gateway-listener.ts'
 import type { CallParts } from './requests/gateway-parts.ts'
@@ -86,6 +87,7 @@ export function createKeyGateway<Cloud extends CloudCalls = CloudCalls>({
   const parts: CallParts = {
     vault: vault!,
     budgetLedger: budgetLedger!,
+    dearerCalls: createDearerCalls(),
     audit,
     upstream,
     clock,

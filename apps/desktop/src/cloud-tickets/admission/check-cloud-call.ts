@@ -22,7 +22,7 @@ export interface PricedCall extends CloudCall {
   body: Buffer<ArrayBuffer>
   wantsStream: boolean
   /** The most that the call can cost. */
-  amountNanos: number
+  reserveNanos: number
   quote: Quote
 }
 
@@ -48,8 +48,8 @@ async function price(call: CloudCall, received: Buffer<ArrayBuffer>): Promise<Pr
   const { body, fields } = provider === 'openrouter' ? withCostsBounded(asked) : { body: received, fields: asked }
   const quoted = quoteCloudRequest({ provider, route, bytes: body.length, request: fields })
   if (!quoted.ok) refuseFor(400, quoted.code, usage)
-  const { reserveNanos: amountNanos, quote } = quoted
-  return { ...call, body, wantsStream: Boolean(asked.stream), amountNanos, quote }
+  const { reserveNanos, quote } = quoted
+  return { ...call, body, wantsStream: Boolean(asked.stream), reserveNanos, quote }
 }
 
 /** Has OpenRouter say what the call has cost, and keep to the listed price, whatever the agent has asked for. */

@@ -9,8 +9,8 @@ import { randomUUID } from 'node:crypto'
 import type { createTurns } from '@orvane-tavra/durable-rows'
 import type { CallPlace, CallsUnderWay } from '../../gateway/connections/calls-under-way.ts'
 import { refuse } from '../../gateway/gateway-error.ts'
-import type { UsageFields } from '../../gateway/guards/usage-meter.ts'
-import { type Charge, chargeFor } from '../../gateway/prices/metered-cost.ts'
+import type { LimitedCall } from '../../gateway/prices/dearer-calls.ts'
+import type { Charge } from '../../gateway/prices/metered-cost.ts'
 import { openrouterReportedNanos } from '../../gateway/prices/openrouter-costs.ts'
 import { askToWait, forbidRetry } from '../../gateway/requests/answer-refusal.ts'
 import { passAnswerOn } from '../../gateway/requests/pass-answer-on.ts'
@@ -34,12 +34,10 @@ export interface CloudCallParts extends CloudAdmissionOptions {
 }
 
 /** A call for which money is held. */
-interface HeldCall extends PricedCall, CallToSend {
+interface HeldCall extends PricedCall, CallToSend, LimitedCall {
   operation: ReturnType<typeof newOperation>
   /** What all other calls of the ticket have cost, and what is held for them. */
   spentBeforeNanos: number
-  /** Aborted when the call has to end. */
-  signal: AbortSignal
 }
 
 /** OpenRouter may round what it has charged. */
@@ -61,22 +59,24 @@ export async function makeCloudCall(priced: PricedCall, place: CallPlace, admiss
   try {
     const held = await hold(priced, admission)
     place.begin()
-    await payFor({ ...priced, ...held, signal: place.signal, isSent: false }, admission)
+    const { id: limitId, itemId } = ticket
+    const call = { ...priced, ...held, limitId, itemId, signal: place.signal, isSent: false }
+    await payFor(call, timer, admission).finally(() => admission.dearerCalls.leave(call))
   } finally {
     clearTimeout(timer)
   }
 }
 
 /** Holds the most that the call can cost, under both limits of its ticket. */
-async function hold({ ticket, response, usage, amountNanos }: PricedCall, admission: CloudCallParts) {
+async function hold({ ticket, response, usage, reserveNanos }: PricedCall, admission: CloudCallParts) {
   const { budgetLedger, calls } = admission
   const operation = newOperation(ticket, admission)
-  const reserved = await budgetLedger.reserveCloud({ ...operation, amountNanos }).catch(() => {
+  const reserved = await budgetLedger.reserveCloud({ ...operation, amountNanos: reserveNanos }).catch(() => {
     // A ledger that has stopped counts nothing more for as long as this ticket lasts.
     if (budgetLedger.faulted) forbidRetry(response)
     refuse(503, 'budget_storage_unavailable')
   })
-  if (reserved.ok) return { operation, spentBeforeNanos: reserved.spentTotalNanos - amountNanos }
+  if (reserved.ok) return { operation, spentBeforeNanos: reserved.spentTotalNanos - reserveNanos }
 
   const { reason } = reserved
   const isLimitReached = reason === 'spend_cap_reached' || reason === 'lifetime_limit_reached'
@@ -97,12 +97,17 @@ function newOperation({ ownerId, id: ticketId }: CloudTicket, { clock }: CloudCa
 }
 
 /** Makes a call, and lowers what is held for it to what it has cost. */
-async function payFor(call: HeldCall, admission: CloudCallParts): Promise<void> {
+async function payFor(call: HeldCall, timer: NodeJS.Timeout, admission: CloudCallParts): Promise<void> {
+  const { dearerCalls } = admission
   let charge: Charge | null = null
   try {
+    await dearerCalls.enter(call, () => leftNanos(call, admission))
+    // It may have waited for minutes, and its answer needs all of its time.
+    timer.refresh()
     charge = await lendKey(call, admission)
   } catch (error) {
-    const settled = await settle(call, call.isSent ? chargeOf(call, null).nanos : 0, admission)
+    const costNanos = call.isSent ? dearerCalls.charge(call, null, call.usage.terms).nanos : 0
+    const settled = await settle(call, costNanos, admission)
     // A lock or a lost line mustn't cost the owner the ticket. All that was held stays spent, and if OpenRouter charges
     // more, `assertSpentHereAlone` finds that before the next call.
     if (settled?.chargedNanos !== 0) Object.assign(call.usage, { reason: 'spend_unsettled', cost: null })
@@ -111,12 +116,19 @@ async function payFor(call: HeldCall, admission: CloudCallParts): Promise<void> 
   await count(call, charge, admission)
 }
 
+/** Returns what is left of the tighter limit. */
+function leftNanos({ ticket, operation }: HeldCall, { budgetLedger }: CloudCallParts): number {
+  const view = budgetLedger.cloudView(ticket.ownerId, ticket.id, operation.day)
+  if (!view) return 0
+  return Math.min(view.dailyLimitNanos - view.spentTodayNanos, view.lifetimeLimitNanos - view.spentTotalNanos)
+}
+
 /** Counts what a whole answer has cost. All that was held stays spent if OpenRouter doesn't tell. */
 async function count(call: HeldCall, charge: Charge | null, admission: CloudCallParts) {
-  const { ticket, usage, amountNanos } = call
+  const { ticket, usage, reserveNanos } = call
   // OpenRouter's own limit on the key is all that holds then, so no other call may follow.
   if (!charge) admission.suspend(ticket, 'cost_unknown')
-  const settled = await settle(call, charge?.nanos ?? amountNanos, admission)
+  const settled = await settle(call, charge?.nanos ?? reserveNanos, admission)
   const cost = settled && charge?.isKnown ? charge.nanos : null
   const reason = settled?.reached ?? (cost === null ? 'spend_unsettled' : 'spend_settled')
   // Whatever the provider has said of a price is in other units.
@@ -124,8 +136,9 @@ async function count(call: HeldCall, charge: Charge | null, admission: CloudCall
 }
 
 /** Every call is settled in the end, whatever is known of its cost: those that stay open take room in the ledger. */
-async function settle({ operation }: HeldCall, actualNanos: number, { budgetLedger }: CloudCallParts) {
-  const settled = await budgetLedger.settleCloud({ ...operation, actualNanos }, { inFull: true }).catch(() => null)
+async function settle({ operation, reserveNanos }: HeldCall, actualNanos: number, { budgetLedger }: CloudCallParts) {
+  const settlement = { ...operation, actualNanos, heldNanos: reserveNanos }
+  const settled = await budgetLedger.settleCloud(settlement, { inFull: true }).catch(() => null)
   return settled?.ok ? settled : null
 }
 
@@ -161,12 +174,8 @@ async function send(call: HeldCall, key: ApiSecret, admission: CloudCallParts): 
   assertGoing(call, admission)
   const road = { key: key.secret, signal, assertGoing: () => assertGoing(call, admission) }
   const counts = await passAnswerOn(answer, call, road)
-  if (target.provider !== 'openrouter') return chargeOf(call, counts)
+  if (target.provider !== 'openrouter') return admission.dearerCalls.charge(call, counts, usage.terms)
   return counts && openRouterCharge(call, admission)
-}
-
-function chargeOf({ quote, amountNanos, usage }: HeldCall, counts: UsageFields | null): Charge {
-  return chargeFor({ quote, reserveNanos: amountNanos }, counts, usage.terms)
 }
 
 /** Refuses a key of OpenRouter's for which more was charged than this ticket has spent. */
@@ -181,10 +190,10 @@ async function assertSpentHereAlone(call: HeldCall, key: ApiSecret, admission: C
 }
 
 /** Returns null when OpenRouter doesn't say what it has charged, or claims more than was held. */
-function openRouterCharge({ ticket, usage, amountNanos }: HeldCall, { suspend }: CloudCallParts): Charge | null {
+function openRouterCharge({ ticket, usage, reserveNanos }: HeldCall, { suspend }: CloudCallParts): Charge | null {
   const nanos = openRouterCost(usage)
   if (nanos === null) return null
-  if (nanos <= amountNanos) return { nanos, isKnown: true }
+  if (nanos <= reserveNanos) return { nanos, isKnown: true }
   suspend(ticket, 'overrun')
   return null
 }

@@ -54,6 +54,21 @@ it('lowers both to what a call has cost, as long as its day lasts', async () => 
   expect(view()).toMatchObject({ spentTotalNanos: 56 * CENT })
 })
 
+it('counts in the total what a call has cost beyond its hold, also after the first call of the next day', async () => {
+  const { ledger, reserve, view } = await aTicket()
+  const settleInFull = (id: string, cents: number) => {
+    const operation = { ...TICKET, day: MONDAY, operationId: `${MONDAY}:${id}` }
+    return ledger.settleCloud({ ...operation, actualNanos: cents * CENT, heldNanos: 10 * CENT }, { inFull: true })
+  }
+  for (const id of ['a', 'b', 'c']) await reserve(id, 10)
+  await reserve('d', 5, TUESDAY)
+  await settleInFull('a', 30)
+  await settleInFull('b', 1)
+  expect(view(TUESDAY)).toMatchObject({ spentTodayNanos: 5 * CENT, spentTotalNanos: 55 * CENT })
+  await settleInFull('c', 500)
+  expect(view(TUESDAY)).toMatchObject({ spentTotalNanos: 150 * CENT })
+})
+
 it('counts in full under each limit what a call has cost, until nothing is left of it', async () => {
   const { reserve, settle, view } = await aTicket()
   const inFull = { inFull: true }

@@ -44,6 +44,8 @@ export interface TicketSettlement extends Ticket {
   operationId: string
   /** Zero hands back all that was held. */
   actualNanos: number
+  /** What was held. The ledger forgets it once there was a call on a later day. */
+  heldNanos?: number
 }
 
 export type ConfigureCloudResult = { ok: true; created: boolean } | { ok: false; reason: 'budget_state_full' }
@@ -139,10 +141,10 @@ export function createCloudBudget(writer: Pick<LedgerWriter<BudgetRows>, 'change
 
   /**
    * Lowers what is held for a call to what it has cost, under both limits. With `inFull`, what it has cost beyond that counts,
-   * too.
+   * too. For a call of an earlier day, it counts in the total alone.
    */
   async function settleCloud(settlement: TicketSettlement, { inFull = false } = {}): Promise<SettleCloudResult> {
-    const { ownerId, ticketId, day, operationId, actualNanos } = settlement
+    const { ownerId, ticketId, day, operationId, actualNanos, heldNanos = actualNanos } = settlement
     const isValid = isTicket(settlement) && isDay(day) && isOperationOf(day, operationId) && isNanos(actualNanos)
     if (!isValid) throw new LedgerError('invalid_budget_settlement')
 
@@ -150,7 +152,11 @@ export function createCloudBudget(writer: Pick<LedgerWriter<BudgetRows>, 'change
       const { daily, lifetime } = ticketRows(rows, ownerId, ticketId)
       const heldToday = daily?.operations.find(({ id }) => id === operationId)
       const heldInTotal = lifetime?.operations.find(({ id }) => id === operationId)
-      if (!heldToday && !heldInTotal) return { ok: false, operationId, reason: 'operation_unknown' }
+      if (!heldToday && !heldInTotal) {
+        const isOfEarlierDay = inFull && lifetime && day < lifetime.day
+        if (isOfEarlierDay) room.put(rows, [withMoreSpent(lifetime, actualNanos - heldNanos)], lifetime.day)
+        return { ok: false, operationId, reason: 'operation_unknown' }
+      }
       if (!heldToday || heldToday.settled || !heldInTotal || heldInTotal.settled) {
         return { ok: false, operationId, reason: 'operation_settled' }
       }
@@ -173,6 +179,12 @@ export function createCloudBudget(writer: Pick<LedgerWriter<BudgetRows>, 'change
   }
 
   return { configureCloud, discardCloud, reserveCloud, settleCloud }
+}
+
+/** Counts what a call has cost beyond its hold, until nothing is left of the total. */
+function withMoreSpent(lifetime: CloudRow, nanos: number): CloudRow {
+  const leftNanos = lifetime.limitNanos - lifetime.spentNanos
+  return { ...lifetime, spentNanos: lifetime.spentNanos + Math.max(0, Math.min(nanos, leftNanos)) }
 }
 
 function isTicket({ ownerId, ticketId }: Ticket): boolean {

@@ -176,11 +176,11 @@ export function createUsageMeter(
     else if (count !== null && count !== undefined) isUnreadable = true
   }
 
-  /** Keeps the latest word: an answer may begin with what was asked for. */
+  /** Keeps the latest word. An answer may begin with what was asked for, and "auto" tells nothing. */
   function readTerms(part: Record<string, unknown>) {
     for (const name of TERMS) {
-      const term = part[name]
-      if (term !== undefined && term !== null) call.terms = { ...call.terms, [name]: String(term) }
+      const term = part[name] ?? 'auto'
+      if (term !== 'auto') call.terms = { ...call.terms, [name]: String(term) }
     }
   }
 

@@ -21,7 +21,6 @@ export interface Charge {
 /** What a call costs by the tier or the speed at which it was answered, in percent of the listed price. */
 const PERCENT: Readonly<Record<string, ReadonlyMap<string, number>>> = {
   openai: new Map([
-    ['auto', 100],
     ['default', 100],
     ['flex', 100],
     ['scale', 100],
@@ -35,20 +34,26 @@ const PERCENT: Readonly<Record<string, ReadonlyMap<string, number>>> = {
   ]),
 }
 /** No tier costs more that has a price. */
-const MOST_PERCENT = 600
+export const MOST_PERCENT = 600
+/** What an account's own settings can make of a listed price. */
+export const DEAREST_SETTING = { openai: 250, anthropic: 110, openrouter: 100 }
 
 /** Anthropic takes a tenth more for a region. */
 const ANYWHERE = ['global', 'not_available']
 
-/** What to count for a call under a cap in dollars. `counts` are null when the answer has none that can be relied on. */
+/**
+ * What to count for a call under a cap in dollars. `counts` are null when the answer has none that can be relied on. Without
+ * `terms` the call has cost as many percent of its listed price as are expected.
+ */
 export function chargeFor(
   { quote, reserveNanos }: { quote: Quote; reserveNanos: number },
   counts: UsageFields | null,
   terms?: AnswerTerms,
+  expectedPercent = 100,
 ): Charge {
   const cost = meteredCost(quote, counts, terms)
   if (cost !== null) return { nanos: cost, isKnown: true }
-  const percent = percentOf(quote, terms)
+  const percent = terms ? percentOf(quote, terms) : expectedPercent
   const most = counts && listedCost(quote, counts)
   return {
     nanos: Math.max(atPercent(reserveNanos, percent ?? 100), atPercent(most ?? 0, percent ?? MOST_PERCENT)),
@@ -70,7 +75,7 @@ export function meteredCost(
 }
 
 /** Returns null when nobody knows what the tier or the speed costs. */
-function percentOf({ provider, geo }: Quote, terms: AnswerTerms = {}): number | null {
+export function percentOf({ provider, geo }: Quote, terms: AnswerTerms = {}): number | null {
   const { service_tier: tier, speed, inference_geo: region = 'global' } = terms
   const percents = [tier, speed].map((term) => (term === undefined ? 100 : (PERCENT[provider]?.get(term) ?? Infinity)))
   const percent = Math.max(...percents)

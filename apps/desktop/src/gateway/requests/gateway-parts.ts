@@ -5,6 +5,7 @@ import type { GatewayBudgetLedger } from '../budget/budget-ledger.ts'
 import type { CallsUnderWay } from '../connections/calls-under-way.ts'
 import type { Connections, GatewayConnection } from '../connections/connections.ts'
 import { refusal } from '../gateway-error.ts'
+import type { DearerCalls } from '../prices/dearer-calls.ts'
 import type { FlowPolicySettings } from './flow-check.ts'
 import type { GatewayRequest } from './gateway-listener.ts'
 import type { ProviderFetch } from './provider-fetch.ts'
@@ -13,6 +14,7 @@ import type { ProviderFetch } from './provider-fetch.ts'
 export interface CallParts {
   vault: Pick<LendingVault, 'withApiSecret'>
   budgetLedger: GatewayBudgetLedger
+  dearerCalls: DearerCalls
   audit: AuditTrail
   upstream: ProviderFetch
   clock: () => number

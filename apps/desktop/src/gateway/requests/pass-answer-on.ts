@@ -27,6 +27,8 @@ export async function passAnswerOn(
     // An app that doesn't know how long a busy provider needs asks again and again, and each time counts.
     const seconds = answer.headers.get('retry-after') ?? ''
     if (/^\d{1,4}$/.test(seconds)) response.setHeader('retry-after', seconds)
+    // Nothing makes a refusal dearer than what is held for the call.
+    usage.terms = {}
     // Errors of a provider may repeat what it was sent, so the app reads nothing else of them.
     refuse(502, 'provider_refused')
   }

@@ -13,7 +13,8 @@ import { rememberOperation } from '../connections/connections.ts'
 import { refusal, refuse } from '../gateway-error.ts'
 import { pinnedTarget } from '../guards/pinned-target.ts'
 import type { UsageFields } from '../guards/usage-meter.ts'
-import { chargeFor } from '../prices/metered-cost.ts'
+import type { LimitedCall } from '../prices/dearer-calls.ts'
+import { NANOS_PER_CENT } from '../prices/nano-dollars.ts'
 import { utcDay } from '../utc-day.ts'
 import { answerRefusal, askToWait, forbidRetry } from './answer-refusal.ts'
 import { type Call, type CheckedCall, checkBody, checkHead, refuseFor } from './check-call.ts'
@@ -76,13 +77,18 @@ async function makeCall(call: CheckedCall, place: CallPlace, gateway: GatewayPar
   try {
     const operation = await reserve(call, gateway)
     place.begin()
+    const limited = limitedCall(call, place)
     let counts: UsageFields | null = null
     try {
+      if (limited) await gateway.dearerCalls.enter(limited, () => leftNanos(operation, gateway))
+      // It may have waited for minutes, and its answer needs all of its time.
+      timer.refresh()
       counts = await lendKey(call, place, gateway)
     } finally {
       const { cost, reached } = call.isSent
-        ? await charge(operation, call, counts, gateway)
+        ? await charge(operation, limited, { counts, usage }, gateway)
         : { cost: await handBack(operation, gateway) }
+      if (limited) gateway.dearerCalls.leave(limited)
       // A call that was refused before it was sent keeps the reason for that.
       const reason = reached ?? (cost === null ? 'spend_unsettled' : (usage.reason ?? 'spend_settled'))
       // Whatever the provider has said of a price is in other units.
@@ -91,6 +97,18 @@ async function makeCall(call: CheckedCall, place: CallPlace, gateway: GatewayPar
   } finally {
     clearTimeout(timer)
   }
+}
+
+/** Returns null for an app whose cap is in calls. */
+function limitedCall({ connection, target, bound }: CheckedCall, { signal }: CallPlace): LimitedCall | null {
+  const { ownerId, app, items } = connection
+  return bound && { ...bound, limitId: `${ownerId} ${app}`, itemId: items[target.provider] ?? '', signal }
+}
+
+/** Returns what is left of an app's cap in dollars. */
+function leftNanos({ ownerId, app, day }: Operation, { budgetLedger }: GatewayParts): number {
+  const cap = budgetLedger.cap(ownerId, app)
+  return cap?.kind === 'usd' ? cap.cents * NANOS_PER_CENT - budgetLedger.used(ownerId, app, day) : 0
 }
 
 type Operation = Awaited<ReturnType<typeof reserve>>
@@ -178,14 +196,14 @@ interface Charged {
 /** Counts what the call has cost, for an app whose cap is in dollars. */
 async function charge(
   operation: Operation,
-  { bound, usage }: CheckedCall,
-  counts: UsageFields | null,
-  { budgetLedger }: GatewayParts,
+  limited: LimitedCall | null,
+  { counts, usage }: Pick<CheckedCall, 'usage'> & { counts: UsageFields | null },
+  { budgetLedger, dearerCalls }: GatewayParts,
 ): Promise<Charged> {
-  if (!bound) return { cost: null }
-  const { nanos, isKnown } = chargeFor(bound, counts, usage.terms)
+  if (!limited) return { cost: null }
+  const { nanos, isKnown } = dearerCalls.charge(limited, counts, usage.terms)
   // What is held counts until the call is settled.
-  if (!isKnown && nanos === bound.reserveNanos) return { cost: null }
+  if (!isKnown && nanos === limited.reserveNanos) return { cost: null }
   const settled = await budgetLedger.settle({ ...operation, actualNanos: nanos }, { inFull: true }).catch(() => null)
   if (!settled?.ok) return { cost: null }
   return { cost: isKnown ? nanos : null, reached: settled.reached }
