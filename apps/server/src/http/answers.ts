@@ -81,7 +81,7 @@ async function* piecesInTurns(pieces: AsyncIterable<string>, request: IncomingMe
       hold(response, piece.length, group)
       yield piece
     }
-    // Waiting for the client is not enough: a fast client is always ready, and other requests would get no turn.
+    // All answers of a caller have one share of the server's time, however many there are at once.
     await keepTurn(request)
   }
 }

@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises'
 import { type Answer, jsonText } from './answers.ts'
 
 /** In characters. An answer that ends within them is sent whole: most are that short, and pieces take twice as long. */
@@ -83,5 +84,9 @@ function hasList(value: unknown): value is object {
 async function* inPieces(firstPieces: string[], laterPieces: Iterable<string>) {
   // Removed from the list, which would otherwise keep the pieces in memory until a slow client has taken everything.
   yield* firstPieces.splice(0)
-  yield* laterPieces
+  for (const piece of laterPieces) {
+    // Waiting for the client is not enough: a fast client is always ready, and other requests would get no turn.
+    if (piece !== '') await setImmediate()
+    yield piece
+  }
 }

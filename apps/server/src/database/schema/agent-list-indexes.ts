@@ -12,7 +12,8 @@ export function createAgentListIndexes(db: Database) {
     CREATE INDEX idx_v1_machines_age ON v1_machines (account_id, created_at);
     CREATE INDEX idx_tavra_intent_key_age ON tavra_agent_intent_keys (account_id, created_at, kid);
     CREATE INDEX idx_vault_approvals_run ON vault_agent_approvals (owner_user_id, grant_id, run_id, created_at);
-    CREATE INDEX idx_vault_approvals_agent ON vault_agent_approvals
+    DROP INDEX idx_vault_approvals_owner_agent;
+    CREATE INDEX idx_vault_approvals_owner_agent ON vault_agent_approvals
       (owner_user_id, json_extract(record_json, '$.agentId'), created_at);
     CREATE INDEX idx_remote_mcp_operations_approval ON remote_mcp_operations (approval_id)
       WHERE approval_id IS NOT NULL;

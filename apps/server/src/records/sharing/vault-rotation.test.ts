@@ -1,6 +1,7 @@
 import type { ItemRecord, VaultRotationPlan } from '@orvane-tavra/web-core/records'
 import { beforeEach, describe, expect, it } from 'vitest'
 import { AccessDeniedError, RevisionConflictError } from '../../lib/refusals.ts'
+import { finish } from '../../lib/steps.ts'
 import { CiphertextStore } from '../../store/ciphertext-store.ts'
 import { aMembership, anItemShare, aVaultKeyEnvelope, aVaultRotation } from '../../store/test/a-share.ts'
 import { anItem, aVault } from '../../store/test/records.ts'
@@ -46,6 +47,15 @@ it('shuts out the member who leaves, and gives everybody else new keys to all th
   })
   const changes = store.sync('ada', cursor).changes.map(({ record }) => record)
   expect(changes).toEqual([plan.vault, ...plan.items, bareTombstone])
+})
+
+it('is refused whole when an item changes while the plan is made ready', () => {
+  const plan = aVaultRotation(store, 'ben')
+  const change = () => store.putItem('ada', 'mail', anItem({ id: 'mail', revision: 2 }), 1)
+  const rotation = store.rotateVaultInSteps('ada', 'ada-home', plan, change)
+  expect(() => finish(rotation)).toThrow(new RevisionConflictError(2))
+  expect(store.getVaultShare('ben', 'ada-home').membership).toMatchObject({ status: 'active' })
+  expect(store.db.prepare('SELECT name FROM sqlite_temp_schema').all()).toEqual([])
 })
 
 it('leaves a bare tombstone alone', () => {

@@ -3,6 +3,7 @@ import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { countGrowth, limitGrowth } from '../../../database/daily-growth.ts'
 import { query } from '../../../database/query.ts'
 import { immediate } from '../../../database/transaction.ts'
+import { finish } from '../../../lib/steps.ts'
 import { CiphertextStore } from '../../../store/ciphertext-store.ts'
 import { anItem } from '../../../store/test/records.ts'
 import { aGrant } from '../../test/records.ts'
@@ -67,6 +68,21 @@ describe('a save', () => {
     const again = ada.save(['vault personal ask', 'item login-1 allowed'], stale)
     const rows = stored(['item login-1 allowed', 'vault personal ask'])
     expect(again).toEqual({ version: 1, rows, createdAt, unchanged: true })
+  })
+
+  it('renews no use that the agent makes while the next version is made ready', () => {
+    const { grants: [grant] = [] } = ada.save(['item login-1 allowed'])
+    const use = () =>
+      ada.store.db
+        .prepare(
+          "UPDATE vault_access_grants SET record_json = json_set(record_json, '$.usedCount', 7, '$.revision', 2), revision = 2",
+        )
+        .run()
+    const body = { version: 1, rows: [rowOf('item login-1 ask')], baseVersion: 1 }
+    const saved = finish(ada.passports.saveInSteps(fresh, 'one', body, use))
+    expect(saved.grants).toMatchObject([{ approvalMode: 'per_use', maxUses: 9993 }])
+    expect(ada.store.getAgentGrant('ada', grant!.id)).toMatchObject({ status: 'revoked', usedCount: 7 })
+    expect(query(ada.store.db, 'SELECT name FROM sqlite_temp_schema').all()).toEqual([])
   })
 
   it('makes a grant of the install for each row that allows or asks, in the order of the rows', () => {

@@ -173,7 +173,7 @@ export function createApprovalStore(db: Database, grants: Grants, now: () => num
     const [index, ...filters] = [
       ...(run ? [{ name: 'run', sql: 'grant_id = ? AND run_id = ?', values: [run.grantId, run.runId] }] : []),
       ...(status ? [{ name: 'owner_status', sql: 'status = ?', values: [status] }] : []),
-      ...(agentId ? [{ name: 'agent', sql: `${AGENT_ID} = ?`, values: [agentId] }] : []),
+      ...(agentId ? [{ name: 'owner_agent', sql: `${AGENT_ID} = ?`, values: [agentId] }] : []),
       { name: 'owner_time', sql: 'TRUE', values: [] },
     ]
     const findNext = (place: string) =>
