@@ -6,7 +6,7 @@ import { ReenterPasswordDialog } from './ReenterPasswordDialog.tsx'
 it('hands on only the right password, and nothing on Escape', async () => {
   const onDone = vi.fn()
   const onCancel = vi.fn()
-  const onCheck = async (password: string) => password === 'right'
+  const onCheck = vi.fn(async (password: string) => password === 'right')
   const page = await render(<ReenterPasswordDialog onCheck={onCheck} onDone={onDone} onCancel={onCancel} />)
   await expect.element(page.getByRole('dialog', { name: 'Re-enter your vault password' })).toBeVisible()
 
@@ -16,6 +16,9 @@ it('hands on only the right password, and nothing on Escape', async () => {
     .toHaveTextContent("That password doesn't match this vault. Check it and try again.")
   const field = page.getByLabelText('Vault password', { exact: true })
   await expect.element(field).toHaveFocus()
+  onCheck.mockRejectedValueOnce(new Error('Out of memory.'))
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Your password could not be checked. Out of memory.')
   await field.fill('right')
   await expect.element(page.getByRole('alert')).not.toBeInTheDocument()
   await page.getByRole('button', { name: 'Continue' }).click()

@@ -1,6 +1,9 @@
 import { type FormEvent, useId, useRef, useState } from 'react'
+import { sentenceOf } from '../lib/sentence-of.ts'
 import { Field } from './Field.tsx'
 import { ModalDialog } from './ModalDialog.tsx'
+
+const WRONG = "That password doesn't match this vault. Check it and try again."
 
 interface ReenterPasswordDialogProps {
   title?: string
@@ -20,19 +23,22 @@ export function ReenterPasswordDialog({
 }: ReenterPasswordDialogProps) {
   const [password, setPassword] = useState('')
   const [isChecking, setChecking] = useState(false)
-  const [isWrong, setWrong] = useState(false)
+  const [problem, setProblem] = useState('')
   const errorId = useId()
   const field = useRef<HTMLInputElement>(null)
 
   async function submit(event: FormEvent) {
     event.preventDefault()
     if (!password || isChecking) return
-    setWrong(false)
+    setProblem('')
     setChecking(true)
-    const isRight = await onCheck(password)
+    const found = await onCheck(password).then(
+      (isRight) => (isRight ? '' : WRONG),
+      (error) => `Your password could not be checked. ${sentenceOf(error)}`,
+    )
     setChecking(false)
-    if (isRight) return onDone(password)
-    setWrong(true)
+    if (!found) return onDone(password)
+    setProblem(found)
     field.current?.focus()
   }
 
@@ -44,19 +50,19 @@ export function ReenterPasswordDialog({
           type="password"
           name="password"
           autoComplete="current-password"
-          aria-invalid={isWrong}
+          aria-invalid={problem === WRONG}
           aria-describedby={errorId}
           ref={field}
           value={password}
           onType={(text) => {
             setPassword(text)
-            setWrong(false)
+            setProblem('')
           }}
         />
         <div id={errorId}>
-          {isWrong && (
+          {problem && (
             <p className="error" role="alert">
-              That password doesn't match this vault. Check it and try again.
+              {problem}
             </p>
           )}
         </div>

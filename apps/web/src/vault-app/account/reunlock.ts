@@ -1,6 +1,7 @@
-import { unlockVault, type VaultSession } from '@orvane-tavra/web-core'
+import { unlockVault, type VaultSession, WRONG_PASSWORD } from '@orvane-tavra/web-core'
 import type { KeyBundle } from '@orvane-tavra/web-core/records'
 import type { App } from '../app.ts'
+import { codeOf } from '../connection.ts'
 import { currentKeyBundle } from './new-secrets.ts'
 
 /** Lets a session ask for the vault password. The first time it gets `password`, if there is one. */
@@ -23,13 +24,15 @@ export async function checkVaultPassword(app: App, password: string): Promise<bo
   return opensKeyBundle(password, hasRawKeys ? currentKeyBundle(app) : unlocked.keyBundle)
 }
 
+/** Throws when the password could not be tried, such as for want of memory. */
 export async function opensKeyBundle(password: string, keyBundle: KeyBundle): Promise<boolean> {
   try {
     const trial = await unlockVault(password, keyBundle, [], { adapter: 'js' })
     trial.lock()
     return true
-  } catch {
-    return false
+  } catch (error) {
+    if (codeOf(error) === WRONG_PASSWORD) return false
+    throw error
   }
 }
 
