@@ -149,6 +149,25 @@ it.each<MergePicks>([{}, { passkeys: 'current' }, { passkeys: 'copy' }])(
   },
 )
 
+it.each<[string, object, object, MergePicks, string | undefined]>([
+  [
+    'both devices have set up a new one',
+    { notes: 'ours' },
+    { notes: 'ours' },
+    {},
+    'ours\n\nSecret key of the other one-time code: AAAA',
+  ],
+  ['the first one is picked', {}, {}, { totpSecret: 'current' }, 'Secret key of the other one-time code: BBBB'],
+  ['the copy has only left the old one', {}, { conflictKept: ['totpSecret'] }, { totpSecret: 'current' }, undefined],
+  ['only one version has one', { totpSecret: '' }, {}, {}, undefined],
+])(
+  'keeps in the notes the secret of one-time codes that a merge doesn’t take: %s',
+  (_case, first, later, picks, notes) => {
+    const [phone, laptop] = ['AAAA', 'BBBB'].map((totpSecret) => ({ type: 'login', title: 'Bank', totpSecret }))
+    expect(mergeConflictPayload({ ...phone, ...first }, { ...laptop, ...later }, picks).notes).toBe(notes)
+  },
+)
+
 it('turns a conflict copy into an ordinary item', () => {
   const { title, type, password } = detachConflictCopy(copy, 'other device')
   expect({ title, type, password }).toEqual({ title: 'Bank (other device)', type: 'login', password: 'later' })
