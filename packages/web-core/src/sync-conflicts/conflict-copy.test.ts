@@ -146,6 +146,8 @@ it.each<MergePicks>([{}, { passkeys: 'current' }, { passkeys: 'copy' }])(
     expect(merge([old, phone], [laptop, old])).toEqual([old, phone, laptop])
     expect(merge(undefined, [laptop])).toEqual([laptop])
     expect(merge([phone], undefined)).toEqual([phone])
+    // Another client may name the parts of a passkey otherwise.
+    expect(merge([{ id: 1 }], [{ id: 1 }, { id: 2 }])).toEqual([{ id: 1 }, { id: 2 }])
   },
 )
 

@@ -85,7 +85,7 @@ export function startingPicks(current: ItemPayload, copy: ItemPayload): MergePic
 export function passkeysOfBoth(current: ItemPayload, copy: ItemPayload): unknown[] | null {
   const [first, later] = [current.passkeys ?? [], copy.passkeys ?? []]
   if (!Array.isArray(first) || !Array.isArray(later)) return null
-  const idOf = (passkey: unknown) => textOf(Object(passkey).credentialId) || textOf(passkey)
+  const idOf = (passkey: unknown) => textOf(Object(passkey).credentialId) || JSON.stringify(passkey)
   const firstIds = new Set(first.map(idOf))
   return [...first, ...later.filter((passkey) => !firstIds.has(idOf(passkey)))]
 }
