@@ -146,7 +146,7 @@ it.each([
   ['settings', '[{"ownerId"', 'you then choose your keys and connect your apps again'],
   ['settings', '[null]', 'you then choose your keys and connect your apps again'],
   ['budget', '[{}]', 'what your AI apps have used today then counts as nothing'],
-  ['audit', '\0\0', 'the list of their calls is then empty'],
+  ['audit', '\0\0', "the list of your AI apps' calls is then empty"],
   ['freshness', '[{}]', 'nothing else is lost'],
   ['mutations', '{}', 'nothing else is lost'],
   ['cloud-install', '[', 'nothing else is lost'],

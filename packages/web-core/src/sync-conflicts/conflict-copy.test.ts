@@ -146,6 +146,27 @@ it.each<MergePicks>([{}, { passkeys: 'current' }, { passkeys: 'copy' }])(
     expect(merge([old, phone], [laptop, old])).toEqual([old, phone, laptop])
     expect(merge(undefined, [laptop])).toEqual([laptop])
     expect(merge([phone], undefined)).toEqual([phone])
+    // Another client may name the parts of a passkey otherwise.
+    expect(merge([{ id: 1 }], [{ id: 1 }, { id: 2 }])).toEqual([{ id: 1 }, { id: 2 }])
+  },
+)
+
+it.each<[string, object, object, MergePicks, string | undefined]>([
+  [
+    'both devices have set up a new one',
+    { notes: 'ours' },
+    { notes: 'ours' },
+    {},
+    'ours\n\nSecret key of the other one-time code: AAAA',
+  ],
+  ['the first one is picked', {}, {}, { totpSecret: 'current' }, 'Secret key of the other one-time code: BBBB'],
+  ['the copy has only left the old one', {}, { conflictKept: ['totpSecret'] }, { totpSecret: 'current' }, undefined],
+  ['only one version has one', { totpSecret: '' }, {}, {}, undefined],
+])(
+  'keeps in the notes the secret of one-time codes that a merge doesn’t take: %s',
+  (_case, first, later, picks, notes) => {
+    const [phone, laptop] = ['AAAA', 'BBBB'].map((totpSecret) => ({ type: 'login', title: 'Bank', totpSecret }))
+    expect(mergeConflictPayload({ ...phone, ...first }, { ...laptop, ...later }, picks).notes).toBe(notes)
   },
 )
 

@@ -85,14 +85,15 @@ export function startingPicks(current: ItemPayload, copy: ItemPayload): MergePic
 export function passkeysOfBoth(current: ItemPayload, copy: ItemPayload): unknown[] | null {
   const [first, later] = [current.passkeys ?? [], copy.passkeys ?? []]
   if (!Array.isArray(first) || !Array.isArray(later)) return null
-  const idOf = (passkey: unknown) => textOf(Object(passkey).credentialId) || textOf(passkey)
+  const idOf = (passkey: unknown) => textOf(Object(passkey).credentialId) || JSON.stringify(passkey)
   const firstIds = new Set(first.map(idOf))
   return [...first, ...later.filter((passkey) => !firstIds.has(idOf(passkey)))]
 }
 
 /**
  * Returns the current item with the values that the person picked from the copy. A field without a pick gets the copy's
- * value, since that is the later edit. Of two passwords, the one that isn't taken stays as the previous value.
+ * value, since that is the later edit. Of two passwords, the one that isn't taken stays as the previous value, and of two
+ * secrets of one-time codes in the notes.
  */
 export function mergeConflictPayload(
   current: ItemPayload,
@@ -109,7 +110,24 @@ export function mergeConflictPayload(
     return [field.key, takesCopy ? field.copy : field.current]
   })
   const merged: ItemPayload = Object.fromEntries(fields.filter(([, value]) => value !== ''))
-  return { type: current.type, ...merged, ...rememberedSecret(current, copy, merged, now) }
+  return {
+    type: current.type,
+    ...merged,
+    ...otherCode(current, copy, merged),
+    ...rememberedSecret(current, copy, merged, now),
+  }
+}
+
+/**
+ * Returns notes that also hold the secret of one-time codes that isn't taken, if each version has its own. Only one of them
+ * is valid, nobody knows which, and a website shows it only once.
+ */
+function otherCode(current: ItemPayload, copy: ItemPayload, merged: ItemPayload): Pick<ItemPayload, 'notes'> {
+  const [first, later, taken] = [current, copy, merged].map(({ totpSecret }) => textOf(totpSecret))
+  const isOld = listOf(copy.conflictKept).includes('totpSecret') && taken === first
+  if (!first || !later || first === later || isOld) return {}
+  const line = `Secret key of the other one-time code: ${taken === first ? later : first}`
+  return { notes: [merged.notes, line].filter(Boolean).join('\n\n') }
 }
 
 /**

@@ -6,7 +6,7 @@ import { friendly, hasSentence, refusal } from './shield-error.ts'
 const LOST_WITH = {
   settings: 'you then choose your keys and connect your apps again',
   budget: 'what your AI apps have used today then counts as nothing',
-  audit: 'the list of their calls is then empty',
+  audit: "the list of your AI apps' calls is then empty",
   freshness: 'nothing else is lost',
   mutations: 'nothing else is lost',
   'cloud-install': 'nothing else is lost',

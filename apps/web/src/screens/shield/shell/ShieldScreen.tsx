@@ -38,7 +38,14 @@ export interface ShieldScreenProps
 export function ShieldScreen(props: ShieldScreenProps) {
   const { gateway, items, switcher, onBack, initialView = 'status', initialRequest = null } = props
   const { snapshot, notice, report, refresh, run, now } = useShield(props)
-  const place = useShieldPlace({ initialView, onMove: () => report({ type: 'dismiss' }) })
+  const place = useShieldPlace({
+    initialView,
+    onMove() {
+      report({ type: 'dismiss' })
+      // Whatever still is wrong is said again. Nothing else may be there to see.
+      if (notice) void refresh()
+    },
+  })
   const [ticketId, setTicketId] = useState<string | null>(null)
   const [request, setRequest] = useState(initialRequest)
   const panelId = useId()
@@ -117,17 +124,7 @@ export function ShieldScreen(props: ShieldScreenProps) {
             )}
           </p>
         )}
-        {notice && (
-          <ShieldErrorCallout
-            message={notice.message}
-            view={view}
-            unlock={unlock}
-            onOpen={(view) => {
-              open(view)
-              if (notice.kind === 'load') void refresh()
-            }}
-          />
-        )}
+        {notice && <ShieldErrorCallout message={notice.message} view={view} unlock={unlock} onOpen={open} />}
         {snapshot ? isOffered(view) && <View {...viewProps} /> : !notice && <Loading />}
         {request && <ShieldRequestDialog {...{ request, now, gateway, run, go }} close={() => setRequest(null)} />}
       </div>

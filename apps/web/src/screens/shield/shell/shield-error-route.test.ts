@@ -44,3 +44,8 @@ it('leads nobody away from a browser session that they were about to start', () 
   expect(routeOf('Too many browser sessions are running. End one first.')).toEqual(stay)
   expect(routeOf('Unlock Tavra first.').to).toBe('unlock')
 })
+
+it('lets the owner try again with the key that they have pasted', () => {
+  const sentence = "The server can't be reached. Check your connection and try again."
+  expect(shieldErrorRoute(sentence, 'keys')).toEqual({ label: 'Try again', to: 'keys' })
+})

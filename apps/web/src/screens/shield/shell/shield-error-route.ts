@@ -37,5 +37,7 @@ export function shieldErrorRoute(message: string, from: ShieldView): ErrorRoute 
   const [, label = 'Back to Shield', to = 'status'] = ROUTES.find(([words]) => words.test(message)) ?? []
   // Some sentences are the same as for a cloud ticket. But what was typed for a browser session is still there.
   if (from === 'browser' && to !== 'unlock') return { label: 'Back to the browser', to: from }
+  // So is a key that was pasted under "Keys".
+  if (from === 'keys' && to === 'connect') return { label, to: from }
   return from === 'cloud' && to === 'status' ? { label: 'Back to cloud tickets', to: from } : { label, to }
 }
