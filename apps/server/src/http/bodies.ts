@@ -31,11 +31,18 @@ export async function readJson(
   maxBytes = MAX_JSON_BYTES,
   maxTinyValues?: number,
 ): Promise<unknown> {
-  const body = await readBytes(request, maxBytes)
-  if (body.length > MAX_AT_ONCE) return inTurns(request, parseLargeJson(body))
+  return parseBody(request, await readBytes(request, maxBytes), maxTinyValues)
+}
+
+export async function parseBody(request: IncomingMessage, body: Buffer, maxTinyValues?: number): Promise<unknown> {
+  if (isParsedInSteps(body)) return inTurns(request, parseLargeJson(body))
   const value = parseJson(quickText(body, maxTinyValues))
   assertShallow(value)
   return value
+}
+
+export function isParsedInSteps(body: Buffer): boolean {
+  return body.length > MAX_AT_ONCE
 }
 
 /** For a body that somebody else parses. Whether it is JSON at all isn't known yet, only that parsing it is quick. */
