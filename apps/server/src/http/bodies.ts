@@ -120,6 +120,14 @@ function receiveBytes(request: IncomingMessage, maxBytesOfRoute: number): Promis
     let size = 0
     const announced = Number(request.headers['content-length'])
 
+    /** Memory that nothing was written to yet costs nothing, but copying tens of megabytes holds everybody up. */
+    function longer(bytes: Buffer, used: number) {
+      const length = size > MAX_JSON_BYTES ? announced || maxBytes : size * 2
+      const copy = Buffer.allocUnsafe(Math.min(length, maxBytes))
+      bytes.copy(copy, 0, 0, used)
+      return copy
+    }
+
     // Copies the pieces together. Kept apart, a body sent byte by byte would take hundreds of times its length.
     function take(chunk: Buffer) {
       const start = size
@@ -129,7 +137,7 @@ function receiveBytes(request: IncomingMessage, maxBytesOfRoute: number): Promis
           // Most bodies arrive in one piece, which needs no copy.
           body = chunk
         } else {
-          if (size > body.length) body = Buffer.concat([body], Math.min(size * 2, maxBytes))
+          if (size > body.length) body = longer(body, start)
           chunk.copy(body, start)
         }
         // A complete body counts only while it waits for its turn.
