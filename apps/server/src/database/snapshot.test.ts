@@ -81,7 +81,7 @@ describe('a snapshot', () => {
     expect(readFileSync(join(backup, name), 'utf8')).toBe('yesterday')
   })
 
-  it('that is killed leaves nothing with the name of a backup', async () => {
+  it('that is killed leaves nothing with the name of a backup, and the next one at the same place works', async () => {
     // The copy waits for the lock meanwhile.
     store.db.exec('BEGIN EXCLUSIVE')
     const program = join(import.meta.dirname, '../snapshot-command.ts')
@@ -90,8 +90,9 @@ describe('a snapshot', () => {
     command.kill('SIGKILL')
     await once(command, 'close')
     store.db.exec('ROLLBACK')
-    expect(readdirSync(backup)).toEqual([`${SNAPSHOT_FILE}-unfinished`])
-    expect(() => snapshotDatabase(databasePath, backup)).toThrow('EEXIST')
+    expect(readdirSync(backup)).toEqual([expect.stringContaining('unfinished')])
+    snapshotDatabase(databasePath, backup)
+    expect(readdirSync(backup).sort()).toEqual([MANIFEST_FILE, SNAPSHOT_FILE])
   })
 
   it.each([

@@ -10,8 +10,9 @@ import {
   closeSync,
   copyFileSync,
   existsSync,
-  mkdirSync,
+  mkdtempSync,
   openSync,
+  readdirSync,
   readSync,
   renameSync,
   rmSync,
@@ -24,6 +25,8 @@ import { isBusy } from './sqlite-errors.ts'
 
 export const SNAPSHOT_FILE = 'orvane-tavra.sqlite'
 export const MANIFEST_FILE = 'manifest.json'
+/** How the name of the folder begins in which a copy is made. */
+const UNFINISHED = `${SNAPSHOT_FILE}-unfinished`
 
 const LONGEST_WAIT_MS = 2000
 const FIRST_PAUSE_MS = 50
@@ -54,21 +57,45 @@ export function snapshotDatabase(
     throw new Error('the lock timeout must be a whole number of milliseconds, at least 1')
   }
   const copyPath = resolve(directory, SNAPSHOT_FILE)
-  copyWhenFree(databasePath, copyPath, lockTimeoutMs)
+  const manifestPath = resolve(directory, MANIFEST_FILE)
+  for (const path of [copyPath, manifestPath]) {
+    if (existsSync(path)) throw Object.assign(new Error('EEXIST: there is a snapshot already'), { code: 'EEXIST' })
+  }
+  removeUnfinished(directory)
+  const folder = mkdtempSync(join(directory, UNFINISHED))
+  try {
+    const unnamedPath = join(folder, 'copy')
+    copyWhenFree(databasePath, unnamedPath, lockTimeoutMs)
+    let manifest: SnapshotManifest
+    try {
+      manifest = describe(unnamedPath, now())
+    } finally {
+      // A copy that fails its check stays too, without a manifest.
+      renameSync(unnamedPath, copyPath)
+    }
+    writeNewFile(manifestPath, `${JSON.stringify(manifest, null, 2)}\n`)
+    return manifest
+  } finally {
+    rmSync(folder, { recursive: true, force: true })
+  }
+}
 
-  const schema = checkedSchema(copyPath)
-  const file = { name: SNAPSHOT_FILE, ...measure(copyPath) }
+/** Removes what snapshots have left that were killed. One that is still being made here fails. */
+function removeUnfinished(directory: string) {
+  for (const name of readdirSync(directory)) {
+    if (name.startsWith(UNFINISHED)) rmSync(join(directory, name), { recursive: true })
+  }
+}
 
-  const manifest: SnapshotManifest = {
+function describe(copyPath: string, now: number | Date): SnapshotManifest {
+  return {
     kind: 'orvane-tavra-server-state',
     version: 1,
     app: 'tavra',
-    createdAt: new Date(now()).toISOString(),
-    schema,
-    files: [file],
+    createdAt: new Date(now).toISOString(),
+    schema: checkedSchema(copyPath),
+    files: [{ name: SNAPSHOT_FILE, ...measure(copyPath) }],
   }
-  writeNewFile(resolve(directory, MANIFEST_FILE), `${JSON.stringify(manifest, null, 2)}\n`)
-  return manifest
 }
 
 /** Tries again until the deadline, since a burst of the server's writes can outlast one wait for the lock. */
@@ -88,22 +115,14 @@ function copyWhenFree(databasePath: string, copyPath: string, lockTimeoutMs: num
 }
 
 function copyDatabase(databasePath: string, copyPath: string, waitMs: number) {
-  const folder = `${copyPath}-unfinished`
-  // Fails while another snapshot is being made here, and where one was broken off.
-  mkdirSync(folder, { mode: 0o700 })
-  try {
-    if (existsSync(copyPath)) throw Object.assign(new Error('EEXIST: there is a copy already'), { code: 'EEXIST' })
-    const filePath = join(folder, 'file')
-    copyFile(databasePath, filePath, waitMs)
-    const wholePath = join(folder, 'copy')
-    // SQLite would give a new file the rights of every other one.
-    writeNewFile(wholePath, '')
-    using file = openForReading(filePath)
-    query(file, 'VACUUM INTO ?').run(wholePath)
-    renameSync(wholePath, copyPath)
-  } finally {
-    rmSync(folder, { recursive: true })
-  }
+  const filePath = `${copyPath}-of-file`
+  // An earlier attempt may have left a part of it.
+  rmSync(filePath, { force: true })
+  copyFile(databasePath, filePath, waitMs)
+  // SQLite would give a new file the rights of every other one.
+  writeNewFile(copyPath, '')
+  using file = openForReading(filePath)
+  query(file, 'VACUUM INTO ?').run(copyPath)
 }
 
 /**

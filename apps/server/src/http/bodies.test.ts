@@ -52,6 +52,13 @@ describe('a JSON body', () => {
     expect(await readJson(arriving(Readable.from([start, end])))).toBe('é')
   })
 
+  it.each([undefined, '3000000'])('of megabytes is put together, with an announced length of %s', async (length) => {
+    const pieces = Array.from({ length: 300 }, (_, n) => Buffer.alloc(10_000, n))
+    const request = adas(arriving(Readable.from(pieces)))
+    request.headers['content-length'] = length
+    expect((await readBytes(request, 5_000_000)).equals(Buffer.concat(pieces))).toBe(true)
+  })
+
   it('copies its later pieces together: kept apart, a million tiny ones would fill the memory', async () => {
     const request = arriving(new Readable({ read() {} }))
     const body = readJson(request)

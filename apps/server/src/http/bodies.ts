@@ -31,11 +31,18 @@ export async function readJson(
   maxBytes = MAX_JSON_BYTES,
   maxTinyValues?: number,
 ): Promise<unknown> {
-  const body = await readBytes(request, maxBytes)
-  if (body.length > MAX_AT_ONCE) return inTurns(request, parseLargeJson(body))
+  return parseBody(request, await readBytes(request, maxBytes), maxTinyValues)
+}
+
+export async function parseBody(request: IncomingMessage, body: Buffer, maxTinyValues?: number): Promise<unknown> {
+  if (isParsedInSteps(body)) return inTurns(request, parseLargeJson(body))
   const value = parseJson(quickText(body, maxTinyValues))
   assertShallow(value)
   return value
+}
+
+export function isParsedInSteps(body: Buffer): boolean {
+  return body.length > MAX_AT_ONCE
 }
 
 /** For a body that somebody else parses. Whether it is JSON at all isn't known yet, only that parsing it is quick. */
@@ -113,6 +120,14 @@ function receiveBytes(request: IncomingMessage, maxBytesOfRoute: number): Promis
     let size = 0
     const announced = Number(request.headers['content-length'])
 
+    /** Memory that nothing was written to yet costs nothing, but copying tens of megabytes holds everybody up. */
+    function longer(bytes: Buffer, used: number) {
+      const length = size > MAX_JSON_BYTES ? announced || maxBytes : size * 2
+      const copy = Buffer.allocUnsafe(Math.min(length, maxBytes))
+      bytes.copy(copy, 0, 0, used)
+      return copy
+    }
+
     // Copies the pieces together. Kept apart, a body sent byte by byte would take hundreds of times its length.
     function take(chunk: Buffer) {
       const start = size
@@ -122,7 +137,7 @@ function receiveBytes(request: IncomingMessage, maxBytesOfRoute: number): Promis
           // Most bodies arrive in one piece, which needs no copy.
           body = chunk
         } else {
-          if (size > body.length) body = Buffer.concat([body], Math.min(size * 2, maxBytes))
+          if (size > body.length) body = longer(body, start)
           chunk.copy(body, start)
         }
         // A complete body counts only while it waits for its turn.

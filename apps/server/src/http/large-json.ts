@@ -1,14 +1,16 @@
 /**
- * Parses JSON that is so long that everybody would notice: new keys for a large vault come in 60 MB. Nearly all of that is one
- * long list. So its elements are parsed in steps, a few at a time, and what is around them at the end.
+ * Parses JSON that is so long that everybody would notice: new keys for a large vault come in 60 MB. Nearly all of that is
+ * records in lists. So the elements of each list are parsed a few at a time, and what is around the lists at the end. There,
+ * `[0]` stands for the first list, `[1]` for the second. What lies within an element is parsed with it.
  */
-import { isAscii } from 'node:buffer'
 import type { Steps } from '../lib/steps.ts'
-import { assertShallow, ValidationError } from '../validate/checks.ts'
+import { MAX_JSON_DEPTH, ValidationError } from '../validate/checks.ts'
 import { assertQuickToParse } from '../validate/quick-json.ts'
 
 /** In bytes. They take a millisecond or two. */
 const STEP = 200_000
+/** No honest record is half as long. */
+const MAX_PART = 2_000_000
 
 /** As constants, these are compared ten times as fast. */
 const QUOTE = 0x22
@@ -19,109 +21,62 @@ const CLOSES_LIST = 0x5d
 const OPENS_OBJECT = 0x7b
 const CLOSES_OBJECT = 0x7d
 
-/** Where something begins that isn't closed yet. */
-interface Opened {
-  /** For a list, where its next elements begin. */
-  start: number
-  isList: boolean
-  /** What was parsed of a long list. */
-  elements?: unknown[]
-  /** A long list within it was parsed already, so this one can only be parsed as a whole. */
-  holdsLong?: boolean
-}
-
-export function parseJson(text: string): unknown {
+export function parseJson(text: string, reviver?: (name: string, value: unknown) => unknown): unknown {
   try {
-    return JSON.parse(text)
+    return JSON.parse(text, reviver)
   } catch {
     throw new ValidationError('invalid JSON')
   }
 }
 
-export function* parseLargeJson(body: Buffer): Steps<unknown> {
-  const opened: Opened[] = []
+export function* parseLargeJson(body: Buffer, step = STEP): Steps<unknown> {
   const lists: unknown[][] = []
-  /** What is around the long lists. Each has its number there, in a text that nobody can guess. */
-  const mark = crypto.randomUUID()
   let around = ''
-  let aroundStart = 0
-  let stepEnd = STEP
-
-  function parseElements(list: Opened, end: number) {
-    const part = body.subarray(list.start, end)
-    // Nearly all of it is plain ASCII, which is read several times as fast.
-    const text = part.toString(isAscii(part) ? 'latin1' : 'utf8')
-    assertQuickToParse(text)
-    const elements = parseJson(`[${text}]`) as unknown[]
-    // A comma too many.
-    if (elements.length === 0) throw new ValidationError('invalid JSON')
-    for (const element of elements) assertShallow(element)
-    if (!list.elements) {
-      // The list begins with the sign before its first element.
-      around += body.toString('utf8', aroundStart, list.start - 1)
-      list.elements = []
-    }
-    for (const element of elements) list.elements.push(element)
-    list.start = end + 1
-  }
+  /** Where the part begins that has yet to be parsed. */
+  let start = 0
+  let depth = 0
+  /** Of the list that is being parsed, or 0. */
+  let listDepth = 0
+  let inText = false
 
   for (let position = 0; position < body.length; position++) {
-    if (position >= stepEnd) {
-      stepEnd = position + STEP
-      yield
-    }
-    position = nextSign(body, position)
+    if (position - start + around.length > MAX_PART) throw new ValidationError('a part of the JSON is too long')
     const sign = body[position]
-    const last = opened.at(-1)
-    if (sign === OPENS_LIST || sign === OPENS_OBJECT) {
-      opened.push({ start: position + 1, isList: sign === OPENS_LIST })
-    } else if (sign === COMMA) {
-      if (!last?.isList || last.holdsLong || position - last.start < STEP) continue
-      // What is within a long list is parsed with it.
-      if (!opened.some((outer) => outer !== last && outer.elements)) parseElements(last, position)
-    } else if (sign === CLOSES_LIST || sign === CLOSES_OBJECT) {
-      opened.pop()
-      if (!last?.elements) continue
-      if (sign !== CLOSES_LIST) throw new ValidationError('invalid JSON')
-      parseElements(last, position)
-      around += JSON.stringify(mark + lists.length)
-      lists.push(last.elements)
-      for (const outer of opened) outer.holdsLong = true
-      aroundStart = position + 1
-    }
-  }
-  around += body.toString('utf8', aroundStart)
-  assertQuickToParse(around)
-  const value = parseJson(around)
-  assertShallow(value)
-  return withLists(value, mark, lists)
-}
-
-/** Returns the position of the next sign that opens, closes or parts something, outside of texts. */
-function nextSign(body: Buffer, start: number): number {
-  for (let position = start; position < body.length; position++) {
-    const sign = body[position]
-    if (sign === QUOTE) {
-      position++
+    if (inText) {
       // A backslash escapes the sign after it.
-      while (position < body.length && body[position] !== QUOTE) position += body[position] === BACKSLASH ? 2 : 1
-    } else if (sign === COMMA || sign === OPENS_LIST || sign === CLOSES_LIST) {
-      return position
-    } else if (sign === OPENS_OBJECT || sign === CLOSES_OBJECT) {
-      return position
+      if (sign === BACKSLASH) position++
+      else if (sign === QUOTE) inText = false
+    } else if (sign === QUOTE) {
+      inText = true
+    } else if (sign === OPENS_LIST || sign === OPENS_OBJECT) {
+      depth++
+      if (depth > MAX_JSON_DEPTH) throw new ValidationError('JSON is nested too deeply')
+      if (sign === OPENS_OBJECT || listDepth > 0) continue
+      around += `${body.toString('utf8', start, position)}[${lists.length}]`
+      lists.push([])
+      listDepth = depth
+      start = position + 1
+    } else if (sign === COMMA || sign === CLOSES_LIST || sign === CLOSES_OBJECT) {
+      const isEnd = sign !== COMMA
+      if (listDepth > 0 && depth === listDepth && (isEnd || position - start >= step)) {
+        const list = lists.at(-1)!
+        const elements = parsePart(`[${body.toString('utf8', start, position)}]`) as unknown[]
+        const isEmptyList = sign === CLOSES_LIST && list.length === 0
+        if (sign === CLOSES_OBJECT || (elements.length === 0 && !isEmptyList)) throw new ValidationError('invalid JSON')
+        for (const element of elements) list.push(element)
+        start = position + 1
+        if (isEnd) listDepth = 0
+        yield
+      }
+      if (isEnd) depth--
     }
   }
-  return body.length
+  if (listDepth > 0) throw new ValidationError('invalid JSON')
+  around += body.toString('utf8', start)
+  return parsePart(around, (_name, value) => (Array.isArray(value) ? lists[value[0]] : value))
 }
 
-/** Puts the long lists in their places. */
-function withLists(value: unknown, mark: string, lists: readonly unknown[][]): unknown {
-  if (typeof value === 'string') return value.startsWith(mark) ? lists[Number(value.slice(mark.length))] : value
-  if (typeof value !== 'object' || value === null) return value
-  for (const [name, inner] of Object.entries(value)) {
-    const placed = withLists(inner, mark, lists)
-    // Assigned, a list by the name of "__proto__" would become something else.
-    if (placed !== inner) Object.defineProperty(value, name, { value: placed })
-  }
-  return value
+function parsePart(text: string, reviver?: (name: string, value: unknown) => unknown): unknown {
+  assertQuickToParse(text)
+  return parseJson(text, reviver)
 }

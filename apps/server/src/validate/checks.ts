@@ -6,7 +6,7 @@ export class ValidationError extends Error {
 export type PlainObject = Record<string, unknown>
 
 /** Far deeper than any record goes, and far from where walking or writing JSON would exhaust the stack. */
-const MAX_JSON_DEPTH = 64
+export const MAX_JSON_DEPTH = 64
 const MAX_NAMED_POSITIONS = 1000
 
 const OPAQUE_ID = /^[A-Za-z0-9._:-]{1,128}$/

@@ -11,6 +11,7 @@ import { json } from '../http/answers.ts'
 import { type ApiRoute, type CallerRequest, readCallerJson } from '../http/api-request.ts'
 import { countedAs, USER_ONLY } from '../http/callers.ts'
 import { jsonInPieces, largeJson } from '../http/json-in-pieces.ts'
+import { withLargeJson } from '../http/large-requests.ts'
 import { watchWork } from '../http/long-work.ts'
 import { route } from '../http/routes.ts'
 import { inTurns } from '../http/turns.ts'
@@ -95,16 +96,17 @@ function listVaultMembers({ principal, store }: SharingRequest, vaultId: string)
   return jsonInPieces(store.vaultMembershipsText(principal.userId, vaultId))
 }
 
-async function rotateVault(asked: SharingRequest, vaultId: string) {
+function rotateVault(asked: SharingRequest, vaultId: string) {
   const { principal, store, request, authenticate } = asked
-  const { plan } = fieldsOf(await readCallerJson(asked, MAX_VAULT_ROTATION_BYTES))
-  const checked = await inTurns(request, checkVaultRotationPlan(plan, principal.userId, vaultId))
-  const rotation = store.rotateVaultInSteps(principal.userId, vaultId, checked, () => {
-    // The session may have ended while a large vault was prepared.
-    authenticate()
-    watchWork(countedAs(request).group)
+  return withLargeJson(asked, MAX_VAULT_ROTATION_BYTES, async (body) => {
+    const checked = await inTurns(request, checkVaultRotationPlan(fieldsOf(body).plan, principal.userId, vaultId))
+    const rotation = store.rotateVaultInSteps(principal.userId, vaultId, checked, () => {
+      // The session may have ended while a large vault was prepared.
+      authenticate()
+      watchWork(countedAs(request).group)
+    })
+    return largeJson(200, await inTurns(request, rotation))
   })
-  return largeJson(200, await inTurns(request, rotation))
 }
 
 function readSharedVault({ principal, store }: SharingRequest, vaultId: string) {
@@ -130,11 +132,13 @@ function listItemShares({ principal, store }: SharingRequest, itemId: string) {
   return jsonInPieces(store.itemSharesText(principal.userId, itemId))
 }
 
-async function rotateItem(asked: SharingRequest, itemId: string) {
+function rotateItem(asked: SharingRequest, itemId: string) {
   const { principal, store } = asked
-  const { plan } = fieldsOf(await readCallerJson(asked, MAX_ITEM_ROTATION_BYTES))
-  assertItemRotationPlan(plan, principal.userId, itemId)
-  return json(200, store.commitItemShareRotation(principal.userId, itemId, plan))
+  return withLargeJson(asked, MAX_ITEM_ROTATION_BYTES, (body) => {
+    const { plan } = fieldsOf(body)
+    assertItemRotationPlan(plan, principal.userId, itemId)
+    return json(200, store.commitItemShareRotation(principal.userId, itemId, plan))
+  })
 }
 
 function readSharedItem({ principal, store }: SharingRequest, itemId: string) {
