@@ -56,11 +56,19 @@ export function classifyAction(descriptor: unknown): JudgedClass {
   return isRisky ? 'unknown' : actionClass
 }
 
-/** "Next" can send a whole form, and "Continue" money. */
-function isHarmlessForm({ label, about, hasMoney }: Judged, actionClass: JudgedClass): boolean {
+/**
+ * "Next" can send a whole form, and "Continue" money. Where nothing is written, it only confirms something, and that may be
+ * the end of an account.
+ */
+function isHarmlessForm({ label, about, hasMoney, form }: Judged, actionClass: JudgedClass): boolean {
   if (actionClass === 'read') return false
   if (BASKET_WORDS.test(label)) return true
-  return !hasMoney && ![DELETE_WORDS, SECURITY_WORDS, PAY_WORDS, MONEY_WORDS].some((words) => words.test(about))
+  return (
+    form.hasText &&
+    !form.hasContact &&
+    !hasMoney &&
+    ![DELETE_WORDS, SECURITY_WORDS, PAY_WORDS, MONEY_WORDS].some((words) => words.test(about))
+  )
 }
 
 function isRiskyAddress({ hrefFull }: Judged): boolean {
@@ -175,6 +183,8 @@ function readDescriptor(descriptor: unknown) {
       fieldCount: Number(form.fieldCount ?? 0),
       hasPayment: form.hasPayment === true,
       hasOneTimeCode: form.hasOneTimeCode === true,
+      hasContact: form.hasContact === true,
+      hasText: form.hasText === true,
       setsPassword: form.hasNewPassword === true || passwordCount >= 2,
       isSmallLogin: passwordCount === 1 && Number(form.fieldCount) <= 4,
     },
