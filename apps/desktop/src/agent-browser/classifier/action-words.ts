@@ -58,10 +58,10 @@ export const PAY_WORDS = anyOf(`
 export const MONEY_WORDS = anyOf(`
   pay, payment, payments, buy, purchase, checkout, check out, transfer, transfers, send money, sending, withdraw, withdrawal, donate
   donation, zahlen, bezahlen, zahlung, zahlungen, kaufen, kauf, uberweis*, ueberweis*, kasse, spende, auftrag
-  payer, paiement, paiements, achat, virement, virements, don, pagar, pago, pagos, compra, transferencia, transferencias
+  payer, paiement, paiements, achat, virement, virements, pagar, pago, pagos, compra, transferencia, transferencias
   pagare, pagamento, pagamenti, acquisto, bonifico, bonifici, betalen, betaling, betalingen, afrekenen, overboek*, overschrijving
   betala, betalning, overforing, betale, betaling, overføring, kop, køb, kjøp, maksu, maksa, tilisiirto
-  płatnosc, płatność, przelew, przelewy, zapłac, platba, prevod, fizetes, atutalas, plata, odeme, havale, πληρωμη, μεταφορα
+  płatnosc, płatność, przelew, przelewy, zapłac, platba, prevod, fizetes, atutalas, odeme, havale, πληρωμη, μεταφορα
   оплата, оплатить, платеж, перевод, переказ, 支払, 決済, 購入, 送金, 振込, 支付, 付款, 转账, 轉帳, 결제, 송금, 이체, دفع, تحويل, תשלום, העברה`)
 
 export const SEND_WORDS = anyOf(`
@@ -87,6 +87,10 @@ export const READ_WORDS = anyOf(`
   rejeitar todos, alles accepteren, alles weigeren, godkann alla, accepter alle, aksepter alle, zaakceptuj wszystkie, 全部接受
   search, find, filter, apply filters, sort, next, previous, prev, back, more, show more, show, hide, expand, collapse, close
   open, view, details, read more, menu, tab, page, home, cancel, dismiss, ok, got it, accept cookies, refresh, reload, help, faq
+  track, download, load more, read, print, herunterladen, mehr laden, lesen, verfolgen, drucken, telecharger, charger plus, lire, imprimer
+  descargar, cargar mas, leer, rastrear, imprimir, scarica, leggi, traccia, stampa, baixar, descarregar, ler
+  downloaden, lezen, afdrukken, ladda ner, las, hent, læs, last ned, les, lataa, lue, pobierz, czytaj, stahnout, indir, скачать, читать
+  を見る, を読む, ダウンロード, 印刷, 下载, 下載, 阅读, 다운로드, 읽기
   suche, suchen, filtern, sortieren, weitere, mehr, mehr anzeigen, anzeigen, ansehen, ausblenden, zuruck, schliessen, offnen
   einzelheiten, hilfe, aktualisieren, verstanden
   recherche, rechercher, chercher, filtrer, trier, suivant, precedent, retour, plus, voir, voir plus, afficher, masquer, ouvrir
@@ -112,7 +116,7 @@ export const FILL_SUBMIT_WORDS = anyOf(`
 /** Nothing is bought yet. */
 export const BASKET_WORDS = anyOf(`
   add to basket, add to cart, add to bag, add to wishlist
-  in den warenkorb, in den einkaufswagen, zum warenkorb hinzufugen, auf die merkliste, merken
+  zum warenkorb, in den warenkorb, in den einkaufswagen, zum warenkorb hinzufugen, auf die merkliste, merken
   ajouter au panier, mettre au panier, ajouter a la liste
   anadir al carrito, anadir a la cesta, agregar al carrito, agregar a la cesta, anadir a la lista
   aggiungi al carrello, aggiungi alla lista
@@ -152,7 +156,7 @@ export const DAILY_PLACES = anyOf(`
   bestellingen, *geschiedenis, factuur, facturen, berichten, winkelwagen, winkelmand
   ordrar, bestallningar, fakturor, faktura, meddelanden, varukorg, ordrer, fakturaer, beskeder, meldinger, kurv, handlekurv
   tilaukset, laskut, viestit, ostoskori
-  zamowienia, zamówienia, faktury, wiadomosci, wiadomości, koszyk, objednavky, zpravy, kosik, siparislerim, faturalar, sepet
+  zamowienia, faktury, fakture, zamowienie, wiadomosc, wiadomosci, wiadomości, koszyk, objednavky, zpravy, kosik, siparislerim, faturalar, sepet
   заказы, история, счета, сообщения, корзина, замовлення, рахунки, повідомлення
   履歴, 注文一覧, 請求書, 領収書, メッセージ, カート, 订单, 訂單, 账单, 帳單, 发票, 消息, 購物車, 购物车, 记录, 記錄
   주문 내역, 주문내역, 구매 내역, 청구서, 메시지, 장바구니, الطلبات, الفواتير, ההזמנות`)

@@ -94,7 +94,8 @@ function classOfTyping({ label, field, form, pagePath, addressClass }: Judged): 
 }
 
 function classOfClick(action: Judged): JudgedClass {
-  const { label, hasLabel, tag, type, role, isLink, href, hrefFull, form, pagePath, addressClass, isContent } = action
+  const { label, hasLabel, tag, type, role, isLink, href, hrefFull, form, pagePath, addressClass, isItem, isContent } =
+    action
   const says = (words: RegExp) => !isContent && words.test(label)
   if (addressClass) {
     const labelClass = says(DELETE_WORDS) ? 'delete' : says(SECURITY_WORDS) ? 'account_security' : 'unknown'
@@ -103,11 +104,11 @@ function classOfClick(action: Judged): JudgedClass {
   if (says(DELETE_WORDS)) return 'delete'
   if (says(SECURITY_WORDS) || form.setsPassword) return 'account_security'
   if (form.hasOneTimeCode && !says(LOGIN_WORDS)) return 'account_security'
-  if (isLink && isSensitivePath(href)) return 'unknown'
+  if (isLink && isSensitivePath(href) && !isItem) return 'unknown'
   if (form.hasPayment || (says(PAY_WORDS) && !(isLink && says(DAILY_PLACES)))) return 'pay_buy'
   if ((tag === 'input' && PLAIN_INPUTS.includes(type)) || PLAIN_CONTROLS.includes(tag)) return 'form_fill'
   if (says(LOGOUT_WORDS)) return 'unknown'
-  if (says(SEND_WORDS)) return 'send_post'
+  if (says(SEND_WORDS) && !isItem) return 'send_post'
   if (isLink) return href && hasLabel && !/^\s*javascript:/i.test(hrefFull) ? 'read' : 'unknown'
   if (says(LOGIN_WORDS)) return form.isSmallLogin ? 'form_fill' : 'unknown'
   if (BASKET_WORDS.test(label)) return 'form_fill'
@@ -149,6 +150,7 @@ function readDescriptor(descriptor: unknown) {
   /** A link that stays on its page does what a script makes of it. */
   const leadsHere = element.leadsHere === true
   const isLink = lower(element.tag) === 'a' && !leadsHere
+  const isItem = isLink && ONE_OF_MANY.test(href) && [folded(href), label].some((words) => DAILY_PLACES.test(words))
   return {
     tag: lower(element.tag),
     type: lower(element.type),
@@ -163,7 +165,8 @@ function readDescriptor(descriptor: unknown) {
       form.hasAmount === true ||
       [element.about, element.label].some((each) => namesAmount(text(each))),
     isLink,
-    isContent: isLink && isTitle(label) && ONE_OF_MANY.test(href) && DAILY_PLACES.test(folded(href)),
+    isItem,
+    isContent: isItem && isTitle(label) && DAILY_PLACES.test(folded(href)),
     leadsHere,
     opens: element.opens === true,
     href,

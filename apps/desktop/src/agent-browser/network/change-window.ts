@@ -39,7 +39,7 @@ export function openChangeWindow(
         }
       : null,
     isSignIn,
-    sentUrl: null,
+    sentTo: new Set(),
     isSent: false,
     answerUntilMs: 0,
     isOwnWay: false,
@@ -53,7 +53,7 @@ export function openChangeWindow(
 
 /** Each goes once. */
 export function letThrough(changeWindow: ChangeWindow, url: string, nowMs: number) {
-  changeWindow.sentUrl = withoutFragment(url)
+  changeWindow.sentTo.add(withoutFragment(url))
   changeWindow.expected = null
   changeWindow.linkTarget = null
   changeWindow.isSent = true

@@ -116,6 +116,41 @@ it('takes nothing for the answer to a change once the page goes its own way', ()
   expect(ask(`${SHOP}/cart/delete`, redirect)).toBe(false)
 })
 
+const page = { resourceType: 'mainFrame', navigation: true } as const
+const bank = 'https://pay.example/acs'
+const sent = { actionClass: 'form_fill', submit } as const
+
+it.each<[string, Partial<WindowOpening>, string, Partial<PageRequest>, boolean]>([
+  [
+    'a payment to its confirmation',
+    { ...sent, actionClass: 'pay_buy' },
+    `${SHOP}/checkout/confirmed?token=1`,
+    {},
+    true,
+  ],
+  ['a payment to the bank', { ...sent, actionClass: 'pay_buy' }, bank, { method: 'POST' }, true],
+  ['a payment to a deletion', { ...sent, actionClass: 'pay_buy' }, `${SHOP}/account/delete`, {}, false],
+  ['a message to its confirmation', sent, `${SHOP}/messages/sent?token=1`, {}, true],
+  ['a message to the bank', sent, 'https://pay.example/?token=1', {}, false],
+  ['a message to another one', sent, `${SHOP}/messages`, { method: 'POST' }, false],
+  ['a sign-in back', { ...sent, isSignIn: true }, bank, { method: 'POST', bodyFields: ['code', 'state'] }, true],
+  [
+    'a sign-in to a payment',
+    { ...sent, isSignIn: true },
+    bank,
+    { method: 'POST', bodyFields: ['state', 'sum'] },
+    false,
+  ],
+])('lets a page go on by itself from %s', (_what, opening, url, request, isAllowed) => {
+  const { ask, post, open } = aGate()
+  const window = open(opening)
+  expect(ask(url, { ...page, ...request })).toBe(false)
+  expect(post(`${SHOP}/comments`, 'text=Hi', page)).toBe(true)
+  expect(ask(url, { ...page, ...request })).toBe(isAllowed)
+  expect(window.hasRefusedWay).toBe(!isAllowed)
+  if (request.method) expect(ask(url, { ...page, ...request })).toBe(false)
+})
+
 it('lets exactly the address go that the agent was allowed to open', () => {
   const { ask, open } = aGate()
   open({ actionClass: 'read', linkTarget: `${SHOP}/orders/cancel?id=7#top` })

@@ -86,13 +86,17 @@ function isWayOn(changeWindow: ChangeWindow, request: PageRequest, nowMs: number
   const isPayment = actionClass === 'pay_buy'
   const isSameSite = site === siteOf(request.url)
   if (nowMs > answerUntilMs || !(isSameSite || isPayment || isSignIn)) return false
-  if (isChange) {
-    const isForm = isPayment
-      ? !namesAnotherChange(request.url, true)
-      : isSignIn && isSignInMessage(request.bodyFields, true)
-    return isForm && changeWindow.sentUrl !== withoutFragment(request.url)
-  }
+  if (isChange) return mayPostItself(changeWindow, request)
   return (isSameSite && !isOwnWay) || !namesAnotherChange(request.url, isPayment)
+}
+
+/** A payment often goes to the buyer's bank and back, and a sign-in from the site that knows the login. */
+function mayPostItself({ actionClass, isSignIn, sentTo }: ChangeWindow, { url, bodyFields }: PageRequest): boolean {
+  const target = withoutFragment(url)
+  const isPayment = actionClass === 'pay_buy' && !namesAnotherChange(url, true)
+  if (sentTo.has(target) || !(isPayment || (isSignIn && isSignInMessage(bodyFields, true)))) return false
+  sentTo.add(target)
+  return true
 }
 
 /** Some sites place an order with no more than an address. */

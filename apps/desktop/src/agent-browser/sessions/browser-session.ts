@@ -56,7 +56,8 @@ export interface ChangeWindow {
   isSignIn: boolean
   /** The change, or the address that was asked for, has been let through. */
   isSent: boolean
-  sentUrl: string | null
+  /** Where that went, and what the page has posted by itself on its way on. None of it goes twice. */
+  readonly sentTo: Set<string>
   /** Until when the site may lead on to the page that answers it. */
   answerUntilMs: number
   /** The page goes on by itself, and no longer where the site's answer leads. */

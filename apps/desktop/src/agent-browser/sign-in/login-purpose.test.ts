@@ -35,6 +35,7 @@ it.each([
   page('/login', '登录', '欢迎回来', '登录'),
   page('/login', '로그인', '로그인', '확인'),
   page('/', 'Portal', '', 'OK'),
+  page('/login', 'Log in', "Don't have an account yet?", 'Log in'),
   page('/login', 'Log in', 'Change your cookie settings', 'Log in', {
     about: 'You can delete cookies in your account',
   }),
