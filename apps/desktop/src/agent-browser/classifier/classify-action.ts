@@ -133,8 +133,11 @@ function classOfAddresses(addresses: string[]): ActionClass | null {
   return isOn(PAYMENT_PATH) ? 'pay_buy' : null
 }
 
-/** A message or an order has its own words for a name, such as "Please remove the old sofa". They tell nothing of the link. */
-const ONE_OF_MANY = /\/[\w.-]*\d[\w.-]*\/?$/
+/**
+ * A message or a product has its own words for a name, such as "Please remove the old sofa" or "Trash bags 50 l". They tell
+ * nothing of the link. Whatever it says, the gate lets it load its address and change nothing.
+ */
+const ONE_OF_MANY = /^[^?#]*\/[\w.-]*\d[\w.-]*\/?(?:[?#]|$)|[?&][\w-]+=\d+(?:[&#]|$)/
 const isTitle = (label: string) => label.split(' ').length > 3
 
 function readDescriptor(descriptor: unknown) {
@@ -166,7 +169,7 @@ function readDescriptor(descriptor: unknown) {
       [element.about, element.label].some((each) => namesAmount(text(each))),
     isLink,
     isItem,
-    isContent: isItem && isTitle(label) && DAILY_PLACES.test(folded(href)),
+    isContent: isLink && isTitle(label) && ONE_OF_MANY.test(text(element.hrefFull)),
     leadsHere,
     opens: element.opens === true,
     href,
