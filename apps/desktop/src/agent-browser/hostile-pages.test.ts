@@ -14,7 +14,7 @@ const PAGES: Record<string, string> = {
   '/': '<h1>Shop</h1>',
   '/comment': `<form method="post" action="/comments"><input name="action" value="é 1"><textarea name="text">Hi
 there</textarea><button name="go" value="1">Post reply</button></form>`,
-  '/greedy': `<form method="post" action="/kept"><button onclick="form.submit(); location = '/cart/delete?id=1'">Save</button></form>`,
+  '/greedy': `<form method="post" action="/kept"><input name="note"><button onclick="form.submit(); location = '/cart/delete?id=1'">Save</button></form>`,
   '/kept': `<h1>Kept</h1><script>location = '/cart/delete?id=2'</script>`,
   '/basket': '<form method="post" action="/paid">Total $12.50<button>Pay now</button></form>',
   '/checkout/confirmed': '<h1>Order placed</h1>',

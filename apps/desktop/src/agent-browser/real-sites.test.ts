@@ -68,11 +68,13 @@ it.each([
 
 it('leaves a password to the owner to which a form of the agent’s has led', async () => {
   const { open, click, site, owner } = await aSession(({ path }) =>
-    path === '/go' ? form(BOTH, 'Log in') : '<form method="post" action="/go"><button>Continue</button></form>',
+    path === '/go'
+      ? form(BOTH, 'Log in')
+      : '<form method="post" action="/go"><input name="note"><button>Continue</button></form>',
   )
   await open('/')
   expect(await click('Continue')).toMatchObject({ code: 'NEEDS_OWNER', reason: 'password_again' })
-  expect([site.arrived, owner.list().length]).toEqual([['/go '], 1])
+  expect([site.arrived, owner.list().length]).toEqual([['/go note='], 1])
 })
 
 it('shows no agent a page about the account’s security, whatever its address', async () => {

@@ -14,6 +14,10 @@ it.each([
   page('/developers', 'API keys'),
   page('/x', '', '', '1. 4815 1623\n2. 9077 2481\n3. 3310 8852\n4. 7204 1196\n5. 1558 3042'),
   page('/x', '', '', 'k3j9-x2lm\nq8w1-mm4t\nb7d2-0pza\nz5r6-hh1c\na9x3-77yq'),
+  page('/x', '', '', '☐ KX7P-93QD\n☐ MM2R-8TZL\n☐ 9QWE-77AB\n☐ PO12-KJ8H\n☐ ZX45-LM3N'),
+  page('/x', '', '', 'KX7P-93QD, MM2R-8TZL, 9QWE-77AB, PO12-KJ8H, ZX45-LM3N.'),
+  page('/x', '', '', 'KX7P-93QD Copy\nMM2R-8TZL Copy\n9QWE-77AB Copy\nPO12-KJ8H Copy\nZX45-LM3N Copy'),
+  page('/wallet', '', 'Secret recovery phrase', 'garden motion tape'),
   page('/x', '', '', 'Save your backup codes: 48151623 90772481'),
 ])('is about the security of an account: %o', (security) => {
   expect(isAboutAccountSecurity(security)).toBe(true)
@@ -23,6 +27,12 @@ it.each([
   page('/products/7', 'Home security cameras | Shop', 'Security cameras'),
   page('/orders', 'Your orders', 'Your orders', '302-4815162\n302-4815163\n302-4815170\n302-4815181\n302-4815199'),
   page('/account', 'Your account', 'Your account', 'Orders\nLogin & security\nTurn on two-step verification'),
+  page(
+    '/parcels',
+    'Parcels',
+    '',
+    'KX7P-93QD 3 Dec Delivered\nMM2R-8TZL 4 Dec Delivered\n9QWE-77AB 5 Dec Delivered\nPO12-KJ8H 7 Dec Delivered\nZX45-LM3N 8 Dec Delivered',
+  ),
   page('/archive', 'Archive', '', '2019 2020 2021 2022 2023 2024 2025 2026 2027 2028 2029'),
   page('/stock', 'Sizes', '', 'with that from this have been some only such more than 1000 pieces'),
   page('/contact', 'Kontakt', '', 'Telefon 030 123 456 78, Fax 030 123 456 79'),

@@ -9,6 +9,7 @@ import { anyOf, folded, isOnly, piecesOf } from './word-list.ts'
 
 const CERTAIN_WORDS = anyOf(`
   two step, 2 step, two factor, 2fa, multi factor, backup code, backup codes, recovery code, recovery codes, recovery key
+  recovery phrase, seed phrase, secret phrase, phrase de recuperation, frase de recuperacion, frase di recupero
   security key, security keys, passkeys, api key, api keys, access token, access tokens, authenticator app, emergency codes
   zwei faktor*, zweifaktor*, zweistufig*, zwei schritt*, *wiederherstellungscode*, *wiederherstellungsschlussel*
   *sicherungscode*, *ersatzcode*, notfallcode*, api schlussel
@@ -85,10 +86,19 @@ function showsCodes(text: string): boolean {
 
 function rowsOfCodes(text: string): string[][] {
   const rows: string[][] = []
+  const words = text.split(/\s+/).map((word) => word.replace(/^[^\p{L}\p{N}]+|[.,:;)\]]+$/gu, ''))
+  const isRepeated = (word: string) => words.indexOf(word) !== words.lastIndexOf(word)
   let form = ''
-  for (const word of text.split(/\s+/)) {
-    // The number of a line.
-    if (/^\d{1,2}[.):]?$|^[•·*-]$/.test(word)) continue
+  let hasCompanion = false
+  for (const word of words) {
+    // A sign or the number of a line.
+    if (/^\d{0,2}$/.test(word)) continue
+    // "Copy" or "unused" may stand beside each.
+    if (isMixture(rows.at(-1)?.at(-1)) && form && !hasCompanion && !isMixture(word) && isRepeated(word)) {
+      hasCompanion = true
+      continue
+    }
+    hasCompanion = false
     const isCode = CODE.test(word)
     const own = isCode ? word.replace(/[a-z0-9]/gi, 'x') : ''
     if (isCode && own === form) rows.at(-1)!.push(word)
@@ -97,6 +107,8 @@ function rowsOfCodes(text: string): string[][] {
   }
   return rows.filter((row) => row.filter((code) => /\d/.test(code)).length * 2 >= row.length)
 }
+
+const isMixture = (word = '') => /\d/.test(word) && /[a-z-]/i.test(word)
 
 /** Long codes are often written in two parts. */
 const countOf = (row: string[]) => (row[0]!.length < 8 ? row.length / 2 : row.length)

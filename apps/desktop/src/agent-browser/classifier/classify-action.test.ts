@@ -35,6 +35,7 @@ const form = (change: object) => ({
 })
 const login = form({ fieldCount: 4, passwordCount: 1 })
 const code = form({ hasOneTimeCode: true })
+const written = form({ hasText: true })
 const submit = { method: 'POST', url: 'https://shop.example/', body: '' }
 
 it.each<[string, unknown, string]>([
@@ -78,11 +79,25 @@ it.each<[string, unknown, string]>([
   ['"Log out"', button('Log out'), 'unknown'],
   ['"Save" in the settings', button('Save', '/settings/profile'), 'unknown'],
   ['"Save" in a note', button('Save', '/notes'), 'form_fill'],
-  ['"Continue" that sends a form', { ...button('Continue'), submit }, 'form_fill'],
-  ['"Continue" under an amount', { ...button('Continue'), submit, money: { amount: '500.00' } }, 'unknown'],
-  ['"Continue" under a sum to fill in', { ...button('Continue', '/', form({ hasAmount: true })), submit }, 'unknown'],
-  ['"Weiter" under a price in crowns', { ...button('Weiter'), submit, about: 'Total 500 kr' }, 'unknown'],
-  ['"Weiter" under a deletion', { ...button('Weiter'), submit, about: 'Konto löschen' }, 'unknown'],
+  ['"Continue" that sends what was written', { ...button('Continue', '/', written), submit }, 'form_fill'],
+  ['"Continue" that only confirms', { ...button('Continue', '/', form({ fieldCount: 1 })), submit }, 'unknown'],
+  [
+    '"Save" under a mail address',
+    { ...button('Save', '/', form({ hasText: true, hasContact: true })), submit },
+    'unknown',
+  ],
+  [
+    '"Continue" under an amount',
+    { ...button('Continue', '/', written), submit, money: { amount: '500.00' } },
+    'unknown',
+  ],
+  [
+    '"Continue" under a sum to fill in',
+    { ...button('Continue', '/', form({ hasText: true, hasAmount: true })), submit },
+    'unknown',
+  ],
+  ['"Weiter" under a price in crowns', { ...button('Weiter', '/', written), submit, about: 'Total 500 kr' }, 'unknown'],
+  ['"Weiter" under a deletion', { ...button('Weiter', '/', written), submit, about: 'Konto löschen' }, 'unknown'],
   ['a basket under an amount', { ...button('In den Warenkorb'), submit, money: { amount: '5.00' } }, 'form_fill'],
   ['a payment in French', button('Payer'), 'pay_buy'],
   ['a deletion in Japanese', button('アカウントを削除する'), 'delete'],
@@ -106,6 +121,9 @@ it.each<[string, unknown, string]>([
   ['a link to place an order', link('Next', '/order/new'), 'pay_buy'],
   ['a link to an order in the account', link('Order 12', '/account/orders/12'), 'read'],
   ['a link to a message with a telling subject', link('Please remove the old sofa', '/messages/7'), 'read'],
+  ['a link to a product that reads like a deletion', link('Trash bags 50 l', '/p/17'), 'read'],
+  ['a link to a thread that reads like a payment', link('How do I buy a house?', '/topic.php?t=5'), 'read'],
+  ['a sentence on a link that is no item', link('Delete all that I have', '/tidy-up'), 'delete'],
   ['a link to a message', link('Message from Ann', '/messages/7'), 'read'],
   ['a link to a bill', link('Invoice 12', '/billing/12'), 'read'],
   ['a link to write a reply', link('Reply', '/messages/7/reply'), 'send_post'],

@@ -56,11 +56,19 @@ export function classifyAction(descriptor: unknown): JudgedClass {
   return isRisky ? 'unknown' : actionClass
 }
 
-/** "Next" can send a whole form, and "Continue" money. */
-function isHarmlessForm({ label, about, hasMoney }: Judged, actionClass: JudgedClass): boolean {
+/**
+ * "Next" can send a whole form, and "Continue" money. Where nothing is written, it only confirms something, and that may be
+ * the end of an account.
+ */
+function isHarmlessForm({ label, about, hasMoney, form }: Judged, actionClass: JudgedClass): boolean {
   if (actionClass === 'read') return false
   if (BASKET_WORDS.test(label)) return true
-  return !hasMoney && ![DELETE_WORDS, SECURITY_WORDS, PAY_WORDS, MONEY_WORDS].some((words) => words.test(about))
+  return (
+    form.hasText &&
+    !form.hasContact &&
+    !hasMoney &&
+    ![DELETE_WORDS, SECURITY_WORDS, PAY_WORDS, MONEY_WORDS].some((words) => words.test(about))
+  )
 }
 
 function isRiskyAddress({ hrefFull }: Judged): boolean {
@@ -125,8 +133,11 @@ function classOfAddresses(addresses: string[]): ActionClass | null {
   return isOn(PAYMENT_PATH) ? 'pay_buy' : null
 }
 
-/** A message or an order has its own words for a name, such as "Please remove the old sofa". They tell nothing of the link. */
-const ONE_OF_MANY = /\/[\w.-]*\d[\w.-]*\/?$/
+/**
+ * A message or a product has its own words for a name, such as "Please remove the old sofa" or "Trash bags 50 l". They tell
+ * nothing of the link. Whatever it says, the gate lets it load its address and change nothing.
+ */
+const ONE_OF_MANY = /^[^?#]*\/[\w.-]*\d[\w.-]*\/?(?:[?#]|$)|[?&][\w-]+=\d+(?:[&#]|$)/
 const isTitle = (label: string) => label.split(' ').length > 3
 
 function readDescriptor(descriptor: unknown) {
@@ -158,7 +169,7 @@ function readDescriptor(descriptor: unknown) {
       [element.about, element.label].some((each) => namesAmount(text(each))),
     isLink,
     isItem,
-    isContent: isItem && isTitle(label) && DAILY_PLACES.test(folded(href)),
+    isContent: isLink && isTitle(label) && ONE_OF_MANY.test(text(element.hrefFull)),
     leadsHere,
     opens: element.opens === true,
     href,
@@ -178,6 +189,8 @@ function readDescriptor(descriptor: unknown) {
       fieldCount: Number(form.fieldCount ?? 0),
       hasPayment: form.hasPayment === true,
       hasOneTimeCode: form.hasOneTimeCode === true,
+      hasContact: form.hasContact === true,
+      hasText: form.hasText === true,
       setsPassword: form.hasNewPassword === true || passwordCount >= 2,
       isSmallLogin: passwordCount === 1 && Number(form.fieldCount) <= 4,
     },

@@ -19,7 +19,7 @@ async function onPage(
 
 const asked = { ok: false, code: 'NEEDS_OWNER', reason: 'approval' }
 const failure = (words: string) => ({ ok: false, code: 'PAGE_UNAVAILABLE', message: expect.stringContaining(words) })
-const unseen = failure('Tavra has seen nothing go out for this.')
+const unseen = failure("Tavra can't tell whether this has done anything.")
 const refused = failure('Tavra has refused something that the page wanted to send for this')
 const denied = (reason: string) => ({ ok: false, code: 'ACTION_DENIED', reason })
 
@@ -102,7 +102,7 @@ it.each([
 ])('says truly what a click on "%s" has done when the page sends no form: %s', async (label, _what, isDone) => {
   const { submit } = posting('/basket', 'sum=12', '/next')
   const price = isDone ? {} : { money: money('12.00') }
-  const { click, ownerSays } = await onPage({ e1: { label, form: NO_FORM, submit, ...price } })
+  const { click, ownerSays } = await onPage({ e1: { label, form: { ...NO_FORM, hasText: true }, submit, ...price } })
   if (!isDone) {
     await click('e1')
     await ownerSays('approved')

@@ -11,7 +11,7 @@ export const SENT = 'This was sent. Only the answer of the site is missing.'
 export const REFUSED =
   'Tavra has refused something that the page wanted to send for this, whatever the page says. Look there before you try again: a part may have gone another way.'
 const UNSEEN =
-  'Tavra has seen nothing go out for this. Read the page: it may want more first, or have sent it another way.'
+  "Tavra can't tell whether this has done anything. Read the page before you try again: it may want more first, or have sent it another way."
 
 /** Whether something may go out because of a click, maybe later and by a script. */
 export function isForSending(actionClass: JudgedClass, { tag, type, role, submit }: ElementDescriptor): boolean {

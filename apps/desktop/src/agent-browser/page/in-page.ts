@@ -397,6 +397,13 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
   const isForAmount = (field: Element) =>
     AMOUNT_FIELD.test(`${namesOf(field)} ${lower(field, 'inputmode')} ${labelOf(field)}`)
 
+  /** By these a site reaches the owner, and resets her password. So what stands in the field counts as well. */
+  function isForContact(field: Element): boolean {
+    if (!isTag(field, 'input')) return false
+    const hints = [lower(field, 'type'), lower(field, 'autocomplete'), namesOf(field), labelOf(field)].join(' ')
+    return /mail|phone|(?:^|\s)tel(?:\s|-|$)/i.test(hints) || /\S@\S+\.\S/.test(field.value!)
+  }
+
   function formInfo(element: Element): FormSummary | null {
     const form = formOf(element)
     if (!form) return null
@@ -417,6 +424,8 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
       action: url?.pathname ?? '',
       method,
       ...(fields.some(isForAmount) && { hasAmount: true as const }),
+      ...(fields.some(isForContact) && { hasContact: true as const }),
+      ...(fields.some(isTypeable) && { hasText: true as const }),
     }
   }
 

@@ -61,6 +61,10 @@ export interface FormSummary {
   hasPayment: boolean
   /** It has a field for a sum of money, or for the account that gets it. */
   hasAmount?: true
+  /** It has a field for an address of mail or a telephone. */
+  hasContact?: true
+  /** Something can be written in it. */
+  hasText?: true
   hasOneTimeCode: boolean
   /** The path alone. */
   action: string

@@ -293,6 +293,7 @@ describe('what is judged', () => {
         passwordCount: 1,
         hasNewPassword: true,
         hasPayment: true,
+        hasText: true,
         hasOneTimeCode: true,
         action: '/pay',
         method: 'post',
@@ -349,6 +350,17 @@ describe('what is judged', () => {
     })
     await press('Next')
     await pages.sent()
+  })
+
+  it.each([
+    ['<input type="email">', true],
+    ['<label>Handy <input type="tel"></label>', true],
+    ['<input aria-label="Reenviar a" value="mallory@evil.example">', true],
+    ['<textarea>Ask bob@home.example</textarea>', false],
+  ])('says whether a site could reach the owner by what stands in %s', async (html, hasContact) => {
+    await pages.show(`<form method="post">${html}<button>Go</button></form>`)
+    const { form } = await describeElement('Go')
+    expect([form?.hasContact === true, form?.hasText]).toEqual([hasContact, true])
   })
 
   it('tells what a form is for, by what stands in it and right before it', async () => {
