@@ -12,7 +12,7 @@ import { countedAs } from './callers.ts'
 import { hold } from './held-memory.ts'
 
 /** Completes when no large request is left. */
-let allDone: Promise<unknown> = Promise.resolve()
+let allDone = Promise.resolve()
 
 /** Reads the body of a signed-in caller, checks the caller again, and works on it. */
 export async function withLargeJson(
@@ -35,7 +35,8 @@ async function afterOthers(request: IncomingMessage, body: Buffer, work: () => P
   const { group } = countedAs(request)
   const earlier = allDone
   const { promise: done, resolve: end } = Promise.withResolvers<void>()
-  allDone = Promise.all([earlier, done])
+  // One that leaves while it waits doesn't let the next one begin.
+  allDone = earlier.then(() => done)
   const waiting = new AbortController()
   const left = once(socket, 'close', { signal: waiting.signal }).then(() => {
     throw new ValidationError('the request broke off')
