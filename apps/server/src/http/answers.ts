@@ -18,6 +18,8 @@ export interface Answer {
   cors: boolean
   /** Text that comes in pieces is written as it comes, no faster than the client takes it. See `json-in-pieces.ts`. */
   body?: string | Buffer | AsyncIterable<string>
+  /** In bytes, what a body that comes in pieces keeps in memory until the client has taken all of it. */
+  keeps?: number
 }
 
 /** How long a client may go on sending a body that nobody reads. */
@@ -47,7 +49,7 @@ export function corsHeadersFor(webOrigin: string): OutgoingHttpHeaders {
 export async function sendAnswer(
   request: IncomingMessage,
   response: ServerResponse,
-  { status, headers, cors, body }: Answer,
+  { status, headers, cors, body, keeps = 0 }: Answer,
   corsHeaders: OutgoingHttpHeaders,
 ): Promise<void> {
   const allHeaders = { ...(cors ? corsHeaders : {}), ...headers }
@@ -55,7 +57,7 @@ export async function sendAnswer(
   if (body === undefined) {
     response.writeHead(status, allHeaders).end()
   } else if (typeof body !== 'string' && !Buffer.isBuffer(body)) {
-    await pipeline(piecesInTurns(body, request, response), response.writeHead(status, allHeaders))
+    await pipeline(piecesInTurns(body, keeps, request, response), response.writeHead(status, allHeaders))
   } else {
     const size = Buffer.byteLength(body)
     allHeaders['content-length'] = size
@@ -74,11 +76,16 @@ export async function sendAnswer(
   }
 }
 
-async function* piecesInTurns(pieces: AsyncIterable<string>, request: IncomingMessage, response: ServerResponse) {
+async function* piecesInTurns(
+  pieces: AsyncIterable<string>,
+  keeps: number,
+  request: IncomingMessage,
+  response: ServerResponse,
+) {
   const { group } = countedAs(request)
   for await (const piece of pieces) {
     if (piece !== '') {
-      hold(response, piece.length, group)
+      hold(response, keeps + piece.length, group)
       yield piece
     }
     // All answers of a caller have one share of the server's time, however many there are at once.

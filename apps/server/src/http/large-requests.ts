@@ -5,35 +5,38 @@
 import { once } from 'node:events'
 import type { IncomingMessage } from 'node:http'
 import { ValidationError } from '../validate/checks.ts'
+import type { Answer } from './answers.ts'
 import type { ApiRequest } from './api-request.ts'
 import { isParsedInSteps, parseBody, readBytes } from './bodies.ts'
 import { countedAs } from './callers.ts'
 import { hold } from './held-memory.ts'
 
 /** Completes when no large request is left. */
-let allDone: Promise<unknown> = Promise.resolve()
+let allDone = Promise.resolve()
 
 /** Reads the body of a signed-in caller, checks the caller again, and works on it. */
-export async function withLargeJson<Result>(
+export async function withLargeJson(
   { request, authenticate }: ApiRequest,
   maxBytes: number,
-  work: (body: unknown) => Result | Promise<Result>,
-): Promise<Result> {
+  work: (body: unknown) => Answer | Promise<Answer>,
+): Promise<Answer> {
   const body = await readBytes(request, maxBytes)
   async function goOn() {
     const value = await parseBody(request, body)
     authenticate()
-    return work(value)
+    // The answer repeats records of the body.
+    return { ...(await work(value)), keeps: body.length }
   }
   return isParsedInSteps(body) ? afterOthers(request, body, goOn) : goOn()
 }
 
-async function afterOthers<Result>(request: IncomingMessage, body: Buffer, work: () => Promise<Result>) {
+async function afterOthers(request: IncomingMessage, body: Buffer, work: () => Promise<Answer>): Promise<Answer> {
   const { socket } = request
   const { group } = countedAs(request)
   const earlier = allDone
   const { promise: done, resolve: end } = Promise.withResolvers<void>()
-  allDone = Promise.all([earlier, done])
+  // One that leaves while it waits doesn't let the next one begin.
+  allDone = earlier.then(() => done)
   const waiting = new AbortController()
   const left = once(socket, 'close', { signal: waiting.signal }).then(() => {
     throw new ValidationError('the request broke off')

@@ -33,6 +33,7 @@ it('the server opens the back channel first, and ends cleanly with its connectio
   const program = spawn('sh', ['-c', 'exec "$0" "$1" 2>&1', process.execPath, main], { env })
   onTestFinished(() => void program.kill('SIGKILL'))
   const lines = createInterface(program.stdout)[Symbol.asyncIterator]()
+  expect((await lines.next()).value).toMatch(/^There was no vault yet/)
   expect((await lines.next()).value).toMatch(/^Orvane Tavra accounts: no mail provider set/)
   expect((await lines.next()).value).toBe(`Orvane Tavra back channel (mTLS) listening on https://127.0.0.1:${port}`)
   expect((await lines.next()).value).toMatch(/^Orvane Tavra sync server listening on http:/)
