@@ -41,12 +41,15 @@ export const EMPTY_SHIELD_SNAPSHOT: ShieldSnapshot = Object.freeze({
   detected: {},
 })
 
+/** Nothing was read but the status. */
+const UNKNOWN = { available: true, apps: null, activity: null, providerKeys: null }
+
 /** Fails when one of the reads is refused. An answer that can't be shown gives the empty snapshot. */
 export async function loadShieldSnapshot(gateway: ShieldGateway): Promise<ShieldSnapshot> {
   if (!gateway.available) return EMPTY_SHIELD_SNAPSHOT
   // First by itself: for this, the desktop app opens its records anew if it has to, and it can't list anything without them.
   const status = await gateway.status()
-  if (status?.problem) return { ...EMPTY_SHIELD_SNAPSHOT, status }
+  if (status?.problem) return { ...EMPTY_SHIELD_SNAPSHOT, status, ...UNKNOWN }
   const [apps, activity, pending, providerKeys, detected] = await Promise.all([
     gateway.apps(),
     gateway.activity(),

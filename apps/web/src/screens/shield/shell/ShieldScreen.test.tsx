@@ -243,3 +243,16 @@ it('says nothing but what is wrong while Shield can’t work, and shows it again
   await expect.element(heading('Shield is on.')).toBeVisible()
   expect(alert.elements()).toEqual([])
 })
+
+it('lets the owner stop all apps although the list of them is damaged', async () => {
+  const problem = "Shield's local records aren't available. Restart Tavra."
+  const status = async () => ({ ...OPEN, problem })
+  const setAccess = vi.fn(async () => true as const)
+  await render(<ShieldScreen gateway={aGateway(undefined, { status, setAccess })} items={[]} />)
+  await expect.element(alert).toHaveTextContent(`${problem}Check again`)
+  expect(page.getByText('Shield is on.').elements()).toEqual([])
+  await button('AI access On').click()
+  await page.getByRole('switch').click()
+  expect(setAccess).toHaveBeenCalledWith(false, { keepOff: 'manual' })
+  await expect.element(alert).toHaveTextContent(`${problem}Check again`)
+})

@@ -59,6 +59,8 @@ export function ShieldScreen(props: ShieldScreenProps) {
   const isAnswered = snapshot?.available !== false
   const isOffered = (id: ShieldView) =>
     (isAnswered || VIEWS_WITHOUT_ANSWER.includes(id)) && (SHIELD_VIEWS[id].isOffered?.({ data, gateway }) ?? true)
+  // Whatever is wrong, the owner can stop all apps. The other views would say that there is nothing.
+  const isShown = isOffered(view) && (!snapshot?.status?.problem || view === 'access')
   const { label, tab, View } = SHIELD_VIEWS[view]
   const vaultKeys = useMemo(() => assignedVaultKeys(items, data), [items, data])
   const accessWord = snapshot && accessSummary(data).word
@@ -125,7 +127,7 @@ export function ShieldScreen(props: ShieldScreenProps) {
           </p>
         )}
         {notice && <ShieldErrorCallout message={notice.message} view={view} unlock={unlock} onOpen={open} />}
-        {snapshot ? isOffered(view) && <View {...viewProps} /> : !notice && <Loading />}
+        {snapshot ? isShown && <View {...viewProps} /> : !notice && <Loading />}
         {request && <ShieldRequestDialog {...{ request, now, gateway, run, go }} close={() => setRequest(null)} />}
       </div>
     </div>

@@ -33,9 +33,9 @@ export function useShield({ gateway, initialData, now: fixedNow }: ShieldOptions
     try {
       const read = await loadShieldSnapshot(gateway)
       if (own !== newest.current) return
-      const { problem } = read.status ?? {}
-      // Nothing is known then, and an empty list would say that there is nothing.
-      setSnapshot(problem ? null : read)
+      const { problem, on, locked } = read.status ?? {}
+      // Nothing is known then, but that apps may still use the keys while the vault is open.
+      setSnapshot(problem && (!on || locked) ? null : read)
       setClock(Date.now())
       report(problem ? { type: 'loadFailed', message: problem } : { type: 'loadOk' })
     } catch (error) {
