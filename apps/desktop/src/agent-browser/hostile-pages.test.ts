@@ -130,9 +130,10 @@ it('shows that a payment went through', async () => {
 })
 
 it('lets a restless page reach nobody and change nothing', async () => {
-  const { open, blocked } = await aSession()
+  const { open, read, blocked } = await aSession()
   await open('/restless')
   await expect.poll(() => blocked().sort()).toEqual([new URL(site).host, new URL(other).host].sort())
+  expect(await read()).toMatchObject({ text: 'Restless' })
   expect(arrived).toEqual([])
 })
 

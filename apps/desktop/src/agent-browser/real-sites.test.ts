@@ -194,6 +194,8 @@ it('lets a "Like" in a forum lead to no payment at the bank, and shows the owner
   await session.ownerSays('approved')
   await session.click('Like')
   await expect.poll(session.read).toMatchObject({ code: 'NEEDS_OWNER', reason: 'way_stopped' })
+  const shown = await browser.shell.page(`Tavra browser · ${new URL(forum.origin).host}`)
+  expect(await shown.getByRole('link').innerText()).toBe('Forum')
   expect(await session.ownerSays('done')).toContain('Tavra has stopped the site on its way on')
   expect([bank.arrived, forum.arrived]).toEqual([[], ['/liked ']])
 })

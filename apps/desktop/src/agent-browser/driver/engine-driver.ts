@@ -45,7 +45,7 @@ export function createEngineDriverFactory(options: FactoryOptions): CreateBrowse
     if (typeof partition !== 'string' || partition === '' || partition.startsWith('persist:')) {
       throw new TypeError('an in-memory partition is required')
     }
-    const gate = createGate(asked)
+    const gate = createGate(asked, stayOnPage)
     const profile = engine.session.fromPartition(partition)
     guardProfile(profile, gate)
     let isOver = false
@@ -66,6 +66,11 @@ export function createEngineDriverFactory(options: FactoryOptions): CreateBrowse
         loads: createPageLoads(window, loadTimeoutMs, timers),
         calls: createPageCalls(window, timers),
       }
+    }
+
+    /** Otherwise the engine puts its own page about the refusal in the place of the one that wanted to go on. */
+    function stayOnPage() {
+      if (!view.window.isDestroyed()) view.window.webContents.stop()
     }
 
     /** A page that leads back there would show the agent what the owner has typed: browsers fill it in again. */
@@ -116,7 +121,7 @@ export function createEngineDriverFactory(options: FactoryOptions): CreateBrowse
 type Gate = ReturnType<typeof createGate>
 
 /** Asks the session. Whatever goes wrong there is a no. */
-function createGate({ allowNavigation, allowRequest }: DriverOptions) {
+function createGate({ allowNavigation, allowRequest }: DriverOptions, stayOnPage: () => void) {
   let blocked: string[] = []
   let way: PageWay = { url: '', isRedirect: false }
 
@@ -142,9 +147,12 @@ function createGate({ allowNavigation, allowRequest }: DriverOptions) {
     },
     allowsRequest(outgoing: OutgoingRequest): boolean {
       const request = pageRequestOf(outgoing, way)
-      const { url, navigation, resourceType } = request
-      if (navigation && !allowsNavigation(url, resourceType === 'mainFrame')) return false
-      return isYes(() => allowRequest?.(request))
+      const { url, navigation, resourceType, isRedirect } = request
+      const isPage = resourceType === 'mainFrame'
+      const isAllowed = (!navigation || allowsNavigation(url, isPage)) && isYes(() => allowRequest?.(request))
+      // After a redirect, the page before it has been sent already. Nobody should send it again.
+      if (!isAllowed && isPage && !isRedirect) stayOnPage()
+      return isAllowed
     },
     takeBlocked(): string[] {
       const taken = blocked

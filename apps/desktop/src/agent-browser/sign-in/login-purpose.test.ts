@@ -35,6 +35,8 @@ it.each([
   page('/login', '登录', '欢迎回来', '登录'),
   page('/login', '로그인', '로그인', '확인'),
   page('/', 'Portal', '', 'OK'),
+  page('/orders', 'Shop', '', 'Log in'),
+  page('/mi-cuenta', 'Tienda', 'Mi cuenta', 'Acceso'),
   page('/login', 'Log in', "Don't have an account yet?", 'Log in'),
   page('/login', 'Log in', 'Change your cookie settings', 'Log in', {
     about: 'You can delete cookies in your account',
@@ -62,6 +64,7 @@ it.each<[string, LoginPage]>([
   ['other', page('/register', 'Create your account', 'Join us', 'Continue')],
   ['other', page('/login/forgot', 'Forgot password', '', 'Submit')],
   ['other', page('/reauth', 'Shop', '', 'Verify')],
+  ['other', page('/u/7', 'Shop', 'Sorry to see you go', 'Log in', { about: 'All that is in it will be erased' })],
   ['other', page('/kuendi', 'Akaunti', 'Thibitisha', 'Endelea')],
 ])('is for something else, %s: %o', (purpose, login) => {
   expect(purposeOf(login)).toBe(purpose)

@@ -68,7 +68,9 @@ export function purposeOf(page: LoginPage): LoginPurpose {
   // The form for a new account often stands beside this one.
   const own = [...pieces, ...headings.slice(-1), label, action, path]
   if (own.some((text) => says(SIGN_UP_WORDS, [text]) && !says(SIGN_IN_WORDS, [text]))) return 'other'
-  return says(SIGN_IN_WORDS, [...all, about, place]) || path === '/' ? 'sign_in' : 'other'
+  // Buttons say "Log in" under anything. That counts only where no heading speaks of something else than an account.
+  const telling = headings.length > 0 && !says(ACCOUNT_WORDS, headings) ? [title, ...headings, query] : all
+  return says(SIGN_IN_WORDS, [...telling, about, place]) || path === '/' ? 'sign_in' : 'other'
 }
 
 /** Whether the last part of the path says so. */
