@@ -55,7 +55,8 @@ async function deleteVaultData(store: CiphertextStore, accountId: string) {
 }
 
 /** Returns how many milliseconds 99 in 100 requests of somebody else take, and the most memory that the process uses. */
-async function sufferFromWorstAccount(folder: string) {
+async function sufferFromWorstAccount() {
+  const folder = mkdtempSync(join(tmpdir(), 'orvane-tavra-bench-'))
   const { server, store, accounts } = await startServer(folder)
   const { accountId: userId, sessionToken: session } = await accounts.signUp('mallory@example.org')
   const owner = { accountId: userId, fresh: true }
@@ -94,17 +95,16 @@ async function sufferFromWorstAccount(folder: string) {
   clearInterval(watch)
   accounts.service.close()
   await server.stop()
+  rmSync(folder, { recursive: true })
   waits.sort((a, b) => a - b)
   return { waitMs: waits[Math.floor(0.99 * waits.length)]!, mostMemory }
 }
 
-let suffered: ReturnType<typeof sufferFromWorstAccount> | undefined
-
 /** Both figures are of one run, which takes a minute. */
+let suffered: ReturnType<typeof sufferFromWorstAccount> | undefined
 function measure() {
-  const folder = mkdtempSync(join(tmpdir(), 'orvane-tavra-bench-'))
-  suffered ??= sufferFromWorstAccount(folder)
-  return suffered.finally(() => rmSync(folder, { recursive: true, force: true }))
+  suffered ??= sufferFromWorstAccount()
+  return suffered
 }
 
 export const figures: Figure[] = [

@@ -70,7 +70,7 @@ it('tells no call as whole whose road breaks, keeps to the limit, and works agai
   for (const program of [agent, vault, relay]) {
     await loseCallTo(program)
     await program.restart()
-    await expect.poll(() => ask(), { timeout: 30_000 }).toBeTruthy()
+    await expect.poll(() => ask()).toBeTruthy()
   }
   await loseCallTo(pc)
   const charged = provider.requests.length * COST_NANOS

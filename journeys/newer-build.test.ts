@@ -50,5 +50,5 @@ it('has fetched every piece soon after the unlock', async () => {
   // have styles of their own.
   const pieces = readdirSync(join(inject('site'), 'assets')).filter((name) => /^(?!_|pages-).*\.(js|css)$/.test(name))
   const missing = () => pieces.filter((name) => !fetched.has(`${vault.origin}/assets/${name}`))
-  await expect.poll(missing, { timeout: 20_000 }).toEqual([])
+  await expect.poll(missing).toEqual([])
 })

@@ -99,7 +99,7 @@ it('shows its own page again after somebody else had the server', async () => {
     await pageWithWorker.goto(origin)
     return pageWithWorker.title()
   }
-  await expect.poll(visit, { interval: 4000, timeout: 40_000 }).toBe('Orvane Tavra')
+  await expect.poll(visit, { interval: 4000 }).toBe('Orvane Tavra')
 
   await after.stop()
   await browser.close()

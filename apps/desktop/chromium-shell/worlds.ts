@@ -17,7 +17,7 @@ interface Kept {
 
 /** Turns values into what JSON can carry, and back. Without `kept`, functions and promises are refused. */
 export function createPacking(kept?: Kept) {
-  const refuse = () => new Error('An object could not be cloned.')
+  const refusal = () => new Error('An object could not be cloned.')
 
   function pack(value: unknown): unknown {
     if (value === undefined) return ['undefined']
@@ -27,7 +27,7 @@ export function createPacking(kept?: Kept) {
     if (typeof value === 'function' && kept) return ['function', kept.keep(value as Callable)]
     if (value instanceof Promise && kept) return ['promise', kept.keep(settler(value), true)]
     // Dates, maps and the like would arrive as empty objects.
-    if (Object.prototype.toString.call(value) !== '[object Object]') throw refuse()
+    if (Object.prototype.toString.call(value) !== '[object Object]') throw refusal()
     return Object.fromEntries(Object.entries(value as object).map(([name, part]) => [name, pack(part)]))
   }
 

@@ -5,7 +5,6 @@ import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
-import { setTimeout } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import { afterAll, expect, it } from 'vitest'
 import { aKeyBundle } from './store/test/records.ts'
@@ -67,6 +66,19 @@ async function beginRequest(port: number) {
   return client
 }
 
+/** Waits until a server has heard that it is to end: from then on it takes no connection. */
+async function closes(port: number) {
+  async function isRefused() {
+    const client = connect(port, '127.0.0.1')
+    const isOpen = once(client, 'connect').then(
+      () => true,
+      () => false,
+    )
+    return !(await isOpen.finally(() => client.destroy()))
+  }
+  await expect.poll(isRefused).toBe(true)
+}
+
 it('answers the open request when a service manager stops it together with the program that started it', async () => {
   const { child, port } = await startServer(
     spawn(process.execPath, [starter, main], { env: settings, stdio: ['ignore', 'pipe', 'pipe'], detached: true }),
@@ -74,7 +86,7 @@ it('answers the open request when a service manager stops it together with the p
   const client = await beginRequest(port)
   const ended = once(child, 'exit')
   process.kill(-child.pid!, 'SIGTERM')
-  await setTimeout(200)
+  await closes(port)
   client.write('{"a": 10}')
   expect(await text(client)).toMatch(/^HTTP\/1.1 400 /)
   expect(await ended).toEqual([0, null])
@@ -84,7 +96,7 @@ it('ends at once when it is interrupted again', async () => {
   const { child, port } = await startServer()
   await beginRequest(port)
   child.kill('SIGINT')
-  await setTimeout(200)
+  await closes(port)
   expect(child.exitCode).toBe(null)
   child.kill('SIGINT')
   expect(await once(child, 'exit')).toEqual([null, 'SIGINT'])

@@ -55,7 +55,7 @@ it.each<[string, string, (parts: Service) => unknown]>([
     'vault_locked',
     ({ relay, service }) => {
       relay.behaviour.isSilent = true
-      void vi.waitUntil(() => relay.arrivals() > 0).then(service.suspend)
+      void expect.poll(relay.arrivals).toBeGreaterThan(0).then(service.suspend)
     },
   ],
   [
@@ -63,7 +63,7 @@ it.each<[string, string, (parts: Service) => unknown]>([
     'gateway_closed',
     ({ relay, service }) => {
       relay.behaviour.isSilent = true
-      void vi.waitUntil(() => relay.arrivals() > 0).then(service.close)
+      void expect.poll(relay.arrivals).toBeGreaterThan(0).then(service.close)
     },
   ],
 ])('leaves nothing of a ticket when %s', async (_case, code, arrange) => {

@@ -59,8 +59,6 @@ interface LiveTicket extends Pick<IssuedTicket, 'id' | 'epoch'> {
 
 const MIN_VALIDITY_MS = 1000
 
-export type CloudTicketService = ReturnType<typeof createCloudTicketService<unknown>>
-
 export function createCloudTicketService<Grant>(options: CloudTicketServiceOptions<Grant>) {
   const { relayHost, server, stopEpoch, admission: cloud, browser, copyProtected, installId } = options
   const { isUnlocked, WebSocketImpl = WebSocket, clock = Date.now } = options

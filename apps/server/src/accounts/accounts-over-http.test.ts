@@ -79,7 +79,7 @@ async function changePassword(password: string, accountId: string, token: string
   return post('credentials/finish', { password: registrationRecord, keyBundle, ifRevision: 0 }, token)
 }
 
-it('signs everybody out when the operator says so, and lets them in again', { timeout: 60_000 }, async () => {
+it('signs everybody out when the operator says so, and lets them in again', async () => {
   const token = await signUp('a password')
   const command = spawn(process.execPath, [fileURLToPath(new URL('../sign-out-command.ts', import.meta.url))], { env })
   expect(await text(command.stdout)).toBe('Everybody is signed out. Accounts: 1\n')

@@ -49,9 +49,11 @@ it('"Stop all agents" deletes every route, and answers whoever waits for it', as
 
 it('a session that ends while it waits learns nothing more', async () => {
   const session = server.signIn()
-  const waiting = server.send(session, 'GET', `${EPOCH}?wait=1&since=9`)
-  await setTimeout(100)
+  const waiting = server.send(session, 'GET', `${EPOCH}?wait=25&since=9`)
+  // Sent later and answered, so the first has arrived too.
+  expect(await ask('GET', EPOCH)).toMatchObject({ status: 200 })
   expect(await server.send(session, 'POST', '/api/auth/logout')).toMatchObject({ status: 200 })
+  await ask('POST', '/api/agent/v1/stop-all', { version: 1 })
   expect(await waiting).toMatchObject({ status: 401 })
 })
 

@@ -92,8 +92,6 @@ interface PageWindow {
   getComputedStyle(element: Element): { visibility: string; display: string; opacity: string }
 }
 
-export type PageController = ReturnType<typeof tavraPageController>
-
 export function tavraPageController(window: PageWindow, document: PageDocument) {
   const MAX_TEXT = 20_000
   const MAX_ELEMENTS = 300

@@ -40,7 +40,7 @@ export function createCloudRequestHandler(admission: CloudCallParts) {
       const usage = { model: null, tokens: null, cost: null }
       await callProvider({ ...exchange, ticket, session, target, usage }, admission)
     } catch (error) {
-      answerAgent(exchange, error, admission)
+      answerAgentRefusal(exchange, error, admission)
     }
   }
 }
@@ -74,7 +74,7 @@ async function callProvider(call: CloudCall, admission: CloudCallParts): Promise
   } catch (error) {
     // The provider may still be sending.
     place?.abort()
-    status = answerAgent(call, error, admission)
+    status = answerAgentRefusal(call, error, admission)
   }
   await admission.audit.add(entryOf(call, status, admission))
   place?.leave()
@@ -88,7 +88,7 @@ function entryOf({ ticket, target, usage }: CloudCall, status: number, { clock }
   return { ...call, model: null, tokens, cost, ...(reason && { reason }) }
 }
 
-function answerAgent(exchange: Exchange, error: unknown, { onEpochMoved }: CloudCallParts): number {
+function answerAgentRefusal(exchange: Exchange, error: unknown, { onEpochMoved }: CloudCallParts): number {
   // A call that its agent gives up breaks off like one whose provider fails.
   const status = answerRefusal(
     exchange,

@@ -33,10 +33,6 @@ export interface KeyGatewayControllerOptions<Cloud extends CloudCalls = CloudCal
 
 const MAX_LINE = 1_000_000
 
-export type KeyGatewayController<Cloud extends CloudCalls = CloudCalls> = ReturnType<
-  typeof createKeyGatewayController<Cloud>
->
-
 export function createKeyGatewayController<Cloud extends CloudCalls = CloudCalls>({
   configWriter,
   gatewayFactory = createKeyGateway,

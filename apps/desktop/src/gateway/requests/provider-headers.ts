@@ -3,13 +3,13 @@ import type { ProviderTarget } from '../apps-and-providers.ts'
 import { refuse } from '../gateway-error.ts'
 import { isForProvider } from './flow-check.ts'
 
-interface CallToSend {
-  target: Pick<ProviderTarget, 'provider' | 'url'>
-  wantsStream: boolean
-}
+type Target = Pick<ProviderTarget, 'provider' | 'url'>
 
 /** Returns all headers that the provider gets with a call. None of the app's own is among them. */
-export function providerHeaders(key: ApiSecret, { target, wantsStream }: CallToSend): Record<string, string> {
+export function providerHeaders(
+  key: ApiSecret,
+  { target, wantsStream }: { target: Target; wantsStream: boolean },
+): Record<string, string> {
   return {
     'content-type': 'application/json',
     accept: wantsStream ? 'text/event-stream' : 'application/json',
@@ -20,7 +20,7 @@ export function providerHeaders(key: ApiSecret, { target, wantsStream }: CallToS
 }
 
 /** Returns the headers that hold the key, unless it was saved for somewhere else. */
-export function keyHeaders(key: ApiSecret, target: CallToSend['target']): Record<string, string> {
+export function keyHeaders(key: ApiSecret, target: Target): Record<string, string> {
   assertFits(key, target)
   // Blanks may have been pasted with it. One before the key would stay behind "Bearer".
   const secret = key.secret.trim()
@@ -31,7 +31,7 @@ export function keyHeaders(key: ApiSecret, target: CallToSend['target']): Record
 /** What a header can hold. A key that was copied from a page may have an invisible character in it. */
 const SENDABLE = /^[\t\x20-\x7e\x80-\xff]+$/
 
-function assertFits(key: ApiSecret, target: CallToSend['target']) {
+function assertFits(key: ApiSecret, target: Target) {
   const isEncrypted = URL.parse(key.endpoint)?.protocol === 'https:'
   const isKey = /^[^\r\n]{8,8192}$/.test(key.secret) && SENDABLE.test(key.secret.trim())
   if (!isEncrypted || !isKey || !isForProvider(key, target)) refuse(403, 'item_destination_mismatch')

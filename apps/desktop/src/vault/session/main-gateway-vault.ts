@@ -75,8 +75,6 @@ interface Challenge {
   isInFlight: boolean
 }
 
-export type MainGatewayVault = ReturnType<typeof createMainGatewayVault>
-
 export function createMainGatewayVault({
   accounts,
   makeApi,

@@ -32,7 +32,7 @@ export function createShieldMcpServer({ service, write }: ShieldMcpServerOptions
   const givenUp = new Set<string>()
 
   const answer = (id: RequestId, result: object) => write({ jsonrpc: '2.0', id, result })
-  const refuse = (id: unknown, code: number, message: string) =>
+  const answerRefusal = (id: unknown, code: number, message: string) =>
     write({ jsonrpc: '2.0', id: id ?? null, error: { code, message } })
 
   /** Takes what the app has sent. Returns false when nothing more of it can be read. */
@@ -50,33 +50,33 @@ export function createShieldMcpServer({ service, write }: ShieldMcpServerOptions
     try {
       message = JSON.parse(line)
     } catch {
-      refuse(null, -32700, 'Parse error')
+      answerRefusal(null, -32700, 'Parse error')
       return true
     }
-    if (Array.isArray(message)) refuse(null, -32600, 'Batches are not supported')
+    if (Array.isArray(message)) answerRefusal(null, -32600, 'Batches are not supported')
     else handle(message)
     return true
   }
 
   function isTooLong(line: string): boolean {
     if (Buffer.byteLength(line) <= MAX_LINE_BYTES) return false
-    refuse(null, -32600, 'Message too large')
+    answerRefusal(null, -32600, 'Message too large')
     return true
   }
 
   function handle(message: unknown) {
     const { jsonrpc, id, method, params }: Record<string, unknown> = isPlainObject(message) ? message : {}
-    if (jsonrpc !== '2.0' || typeof method !== 'string') return refuse(id, -32600, 'Invalid request')
+    if (jsonrpc !== '2.0' || typeof method !== 'string') return answerRefusal(id, -32600, 'Invalid request')
     const given = isPlainObject(params) ? params : {}
     // A notification, which nobody answers.
     if (id === undefined) return method === 'notifications/cancelled' ? giveUp(given) : undefined
-    if (!isRequestId(id)) return refuse(null, -32600, 'Invalid request id')
+    if (!isRequestId(id)) return answerRefusal(null, -32600, 'Invalid request id')
     if (method === 'ping') return answer(id, {})
     if (method === 'initialize') return initialise(id, given)
-    if (!isInitialised) return refuse(id, -32002, 'Server not initialised')
+    if (!isInitialised) return answerRefusal(id, -32002, 'Server not initialised')
     if (method === 'tools/list') return answer(id, { tools: SHIELD_TOOLS.map(({ listed }) => listed) })
     if (method === 'tools/call') return callTool(id, given)
-    refuse(id, -32601, 'Method not found')
+    answerRefusal(id, -32601, 'Method not found')
   }
 
   function initialise(id: RequestId, { protocolVersion: wanted }: Record<string, unknown>) {
@@ -98,13 +98,13 @@ export function createShieldMcpServer({ service, write }: ShieldMcpServerOptions
   function callTool(id: RequestId, { name, arguments: args }: Record<string, unknown>) {
     // The number 1 is another id than the text "1".
     const key = JSON.stringify(id)
-    if (toolCalls.has(key)) return refuse(id, -32600, 'Replayed request id refused')
+    if (toolCalls.has(key)) return answerRefusal(id, -32600, 'Replayed request id refused')
     if (toolCalls.size >= MAX_TOOL_CALLS) {
-      return refuse(id, -32600, 'Too many calls on this connection; restart the agent')
+      return answerRefusal(id, -32600, 'Too many calls on this connection; restart the agent')
     }
     toolCalls.add(key)
     const tool = SHIELD_TOOLS.find(({ listed }) => listed.name === name)
-    if (!tool) return refuse(id, -32602, 'Unknown tool')
+    if (!tool) return answerRefusal(id, -32602, 'Unknown tool')
     void resultOf(tool, args ?? {}, () => givenUp.has(key)).then((result) => answer(id, result))
   }
 

@@ -72,17 +72,19 @@ it('reaches an application whose clock is a little behind', async () => {
   await own.stop()
 })
 
-// Without an end of its own, the request would keep the host for 15 seconds.
-it('gives an application that never answers five more seconds when the host closes', { timeout: 12_000 }, async () => {
+it('gives an application that never answers five more seconds when the host closes', async () => {
   const own = await startHost({ mirelAnswers: false })
   await own.send('POST', '/api/auth/deletions', own.bearer, { version: 1, intent: await own.prove() })
   await expect.poll(() => own.accepted).toHaveLength(1)
 
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
+  const stoppedAt = performance.now()
   const stopped = own.stop()
   vi.advanceTimersByTime(5000)
   await stopped
+  // Without an end of its own, the request would keep the host for 15 seconds.
+  expect(performance.now() - stoppedAt).toBeLessThan(12_000)
 })
 
 it('needs the account service from the start', () => {

@@ -18,20 +18,20 @@ export function authorize(provider: Provider, { request, query }: OAuthRequest):
   const sentAway = marker === undefined ? undefined : reauthentications.finish(marker, parameters)
   const asked = readAuthorizationRequest(parameters, clients)
   const { clientId, redirectUri, challenge, scope, state, nonce, prompt, maxAge } = asked
-  const refuse = (error: string) => backToClient(redirectUri, { error }, state)
+  const refusal = (error: string) => backToClient(redirectUri, { error }, state)
 
   const session = findSiteSession({ accounts, request })
   const mayBeAsked = prompt !== 'none' && marker === undefined
-  if (!session) return mayBeAsked ? toSignIn(request.url!) : refuse('login_required')
+  if (!session) return mayBeAsked ? toSignIn(request.url!) : refusal('login_required')
   const { accountId, tokenHash: parentTokenHash } = session
-  if (!accountUsable(accountId)) return refuse('access_denied')
+  if (!accountUsable(accountId)) return refusal('access_denied')
 
   const authTime = Math.floor(session.createdAt / 1000)
   const age = Math.floor(accounts.now() / 1000) - authTime
   if (marker === undefined) {
     const suffices = prompt !== 'login' && (maxAge === undefined || age <= maxAge)
     if (!suffices) {
-      if (!mayBeAsked) return refuse('login_required')
+      if (!mayBeAsked) return refusal('login_required')
       const again = new URLSearchParams(query)
       again.append(REAUTH_PARAM, reauthentications.begin(parameters, parentTokenHash))
       return toSignIn(`/oidc/authorize?${again}`)
@@ -41,7 +41,7 @@ export function authorize(provider: Provider, { request, query }: OAuthRequest):
     const isOther = parentTokenHash !== sentAway?.parent_token_hash
     const isNew = sentAway !== undefined && isOther && session.createdAt > sentAway.requested_at
     const isRecent = maxAge === undefined || age <= Math.max(maxAge, REAUTH_MAX_AGE_FLOOR_SECONDS)
-    if (!isNew || !isRecent) return refuse('login_required')
+    if (!isNew || !isRecent) return refusal('login_required')
   }
 
   const code = codes.issue({

@@ -129,7 +129,7 @@ it.each([
 
 it.each([
   ['before the answer', () => Promise.resolve()],
-  ['while the vault is being read', () => vi.waitUntil(() => ada.app.unlocked, { timeout: 20_000 })],
+  ['while the vault is being read', () => expect.poll(() => ada.app.unlocked).toBeTruthy()],
 ])('shows nothing of a sign-in that a lock overtakes %s', async (_case, moment) => {
   const signingIn = signIn()
   await moment()

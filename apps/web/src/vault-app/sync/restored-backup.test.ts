@@ -50,7 +50,7 @@ async function signIn() {
   const app = createApp({ baseUrl: server.url, desktop: null, reload: () => {} })
   Object.assign(app.api, { userId: ana.userId, token: ana.api.token })
   expect(await unlockWithPassword(app, ana.password)).toBe(true)
-  await vi.waitUntil(() => app.state.get().open.sharingIdentity, 10_000)
+  await expect.poll(() => app.state.get().open.sharingIdentity).toBeTruthy()
   return app
 }
 

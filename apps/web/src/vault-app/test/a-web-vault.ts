@@ -1,10 +1,7 @@
-import { vi } from 'vitest'
+import { expect, vi } from 'vitest'
 import { createApp } from '../app.ts'
 import { bootVaultApp } from '../entry/boot-vault-app.ts'
 import { completeSignup, sendSignupCode } from '../entry/sign-up-flow.ts'
-
-// Every sign-in runs the slow function that protects its password, and a busy computer takes even longer.
-vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 })
 
 export const PASSWORD = 'correct Horse 7 battery'
 
@@ -33,7 +30,7 @@ export async function aWebVault({ url, token = null }: { url: string; token?: st
   }
 
   /** Waits until sharing is ready, the last thing that follows an unlock. */
-  const complete = () => vi.waitUntil(() => state().open.sharingIdentity, { timeout: 20_000 })
+  const complete = () => expect.poll(() => state().open.sharingIdentity).toBeTruthy()
 
   return { app, state, shown, recoveryKey, signUp, complete }
 }

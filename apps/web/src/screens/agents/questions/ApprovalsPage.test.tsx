@@ -344,7 +344,8 @@ it('never brings an answered question back with an answer that took long', async
   slow.resolve([anApproval()])
   await slow.promise
   await new Promise((resolve) => setTimeout(resolve, 50))
-  await expect.element(button(/^Approve/)).not.toBeInTheDocument()
+  // At once: the next reading would put it right.
+  expect(button(/^Approve/).elements()).toEqual([])
 })
 
 it('reads a thousand grants again only for a new question', async () => {

@@ -29,7 +29,7 @@ interface UseApprovalCardProps extends QuestionPlace {
 
 /** An agent asks before it uses, reveals, edits or shares something, once. */
 export function UseApprovalCard({ approval, data, targets, calls, onDecided, ...place }: UseApprovalCardProps) {
-  const { sending, error, isTooSoon, send, refuse } = useAnswer({ ...place, lateCode: 'forbidden' })
+  const { sending, error, isTooSoon, send, showError } = useAnswer({ ...place, lateCode: 'forbidden' })
   const { id, agentId, agentUid, operation, purpose, createdAt } = approval
   const target = { type: approval.targetType, id: approval.targetId }
   const payload = targets.payload(target)
@@ -58,7 +58,7 @@ export function UseApprovalCard({ approval, data, targets, calls, onDecided, ...
     send('approve', approveIfUsable, (reason) => {
       if (!reason) return onDecided('Approved. Allowed this one time.')
       setFoundVoid(reason)
-      refuse('')
+      showError('')
     })
 
   const deny = () =>

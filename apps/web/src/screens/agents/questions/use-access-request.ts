@@ -35,7 +35,7 @@ export function useAccessRequest({ request, items, calls, drafts, onDecided, ...
   const { host } = request
   const logins = useMemo(() => loginCandidates(items, { host }), [items, host])
   const [draft, setDraft] = useState(() => drafts.get(request.id) ?? defaultGrantDraft(request, logins))
-  const { sending, error, isTooSoon, send, refuse } = useAnswer(place)
+  const { sending, error, isTooSoon, send, showError } = useAnswer(place)
 
   // The chosen login may have been deleted meanwhile.
   const login = logins.find(({ id }) => id === draft.loginId)
@@ -60,7 +60,7 @@ export function useAccessRequest({ request, items, calls, drafts, onDecided, ...
       { ...draft, loginId: login?.id ?? '' },
       calls.userId,
     )
-    if (!record) return refuse(lacking)
+    if (!record) return showError(lacking)
     return send(
       'approve',
       async () => {

@@ -41,15 +41,15 @@ export function useAnswer({ isTooSoon, onLost, onLate, lateCode = '' }: AnswerOp
       if (!status) onLost()
       const isLate = status === 409 || code === lateCode
       if (isLate && (await onLate())) return
-      refuse(isLate ? ALREADY_ANSWERED : messageOf(failure))
+      showError(isLate ? ALREADY_ANSWERED : messageOf(failure))
       return
     }
     onDone(result)
   }
 
-  const refuse = (reason: string) => setState({ sending: null, error: reason })
+  const showError = (reason: string) => setState({ sending: null, error: reason })
 
-  return { sending, error, isTooSoon, send, refuse }
+  return { sending, error, isTooSoon, send, showError }
 }
 
 const ALREADY_ANSWERED = 'This request was already answered or has expired.'

@@ -23,7 +23,7 @@ export function useFlowPolicy({ ticket, isLive, gateway, run, report }: FlowPoli
   const [saving, setSaving] = useState<{ id: string; rules: Rules } | null>(null)
   const id = isLive ? ticket?.id : undefined
 
-  const refuse = useEffectEvent((ticketId: string, error: unknown) => {
+  const forget = useEffectEvent((ticketId: string, error: unknown) => {
     setPolicies(({ [ticketId]: _gone, ...others }) => others)
     report({ type: 'actionFailed', message: sentenceOf(error, NOT_DONE) })
   })
@@ -33,7 +33,7 @@ export function useFlowPolicy({ ticket, isLive, gateway, run, report }: FlowPoli
     let isShown = true
     gateway.flowPolicy(id).then(
       (policy) => setPolicies((last) => withNewest(last, id, policy)),
-      (error) => isShown && refuse(id, error),
+      (error) => isShown && forget(id, error),
     )
     return () => {
       isShown = false

@@ -148,14 +148,18 @@ it('says nothing of how Shield stands until it has read that', async () => {
 it('shows what was read last, whichever answer comes first', async () => {
   const first = Promise.withResolvers<ShieldStatus>()
   const status = vi.fn(async () => OPEN).mockReturnValueOnce(first.promise)
-  const gateway = aGateway(undefined, { status, unlock: async () => true })
+  const apps = vi.fn(async () => [])
+  const gateway = aGateway(undefined, { status, apps, unlock: async () => true })
   await render(<ShieldScreen gateway={gateway} items={[]} initialData={aSnapshot({ status: LOCKED })} />)
   document.dispatchEvent(new Event('visibilitychange'))
   await button('Unlock Tavra').click()
   await expect.element(heading('Shield is on.')).toBeVisible()
+  const reads = apps.mock.calls.length
   first.resolve(LOCKED)
+  await expect.poll(() => apps.mock.calls.length).toBeGreaterThan(reads)
   await new Promise((resolve) => setTimeout(resolve))
-  await expect.element(heading('Shield is on.')).toBeVisible()
+  // At once: the next reading would put it right.
+  expect(heading('Shield is on.').elements()).toHaveLength(1)
 })
 
 it('names no other place when the desktop app answers what can’t be shown', async () => {

@@ -13,8 +13,7 @@ import { query } from '../../../../database/query.ts'
 import { joinOrBegin } from '../../../../database/transaction.ts'
 import type { Steps } from '../../../../lib/steps.ts'
 import { assertGrantTarget } from '../../../../records/targets.ts'
-import type { AgentGrants } from '../../grants/grant-store.ts'
-import { revokeGrants } from '../../grants/grant-store.ts'
+import { type AgentGrants, revokeGrants } from '../../grants/grant-store.ts'
 
 type Holder = Pick<AccessGrant, 'ownerUserId' | 'agentId'>
 
