@@ -3,6 +3,7 @@ import '@orvane-tavra/tavra-ui/tokens.css'
 import './components.css'
 import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
+import { resumeAutoClear } from './lib/copy-with-auto-clear.ts'
 import { createDisplayPreferences } from './lib/display-preferences.ts'
 import { savePendingConsent } from './lib/pending-consent.ts'
 import { captureInstallPrompt } from './screens/shell/get-app/install-prompt.ts'
@@ -21,6 +22,7 @@ const preferences = createDisplayPreferences()
 preferences.start()
 captureInstallPrompt()
 ignoreStrayPresses()
+resumeAutoClear()
 savePendingConsent(location.pathname, location.search)
 
 // Browsers offer to install the app only if it has a service worker. The desktop window needs none.

@@ -1,11 +1,14 @@
 import { createHash } from 'node:crypto'
-import { expect, it } from 'vitest'
+import { beforeAll, expect, it } from 'vitest'
 import { createOrvaneSignIn, type OrvaneSignInOptions } from './browser.ts'
 
 const CALLBACK = 'https://kol.example/auth/callback'
 const HANDLE = 'h'.repeat(43)
 const SESSION_KEY = 'orvane.account.session.v1:kol-web'
 const TRANSACTION_KEY = 'orvane.account.transaction.v1:kol-web'
+
+// Safari 17 lacks it.
+beforeAll(() => void Object.assign(URL, { parse: undefined }))
 
 const storageOver = (stored: Map<string, string>) => ({
   getItem: (key: string) => stored.get(key) ?? null,

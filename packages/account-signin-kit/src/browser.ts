@@ -140,7 +140,8 @@ export function createOrvaneSignIn(options: OrvaneSignInOptions): OrvaneSignIn {
   }
 
   async function signOut(returnTo: string) {
-    const address = URL.parse(returnTo)
+    // Safari 17 lacks `URL.parse`.
+    const address = URL.canParse(returnTo) ? new URL(returnTo) : null
     const isOurs = address?.protocol === 'https:' && address.origin === redirect.origin
     if (!isOurs || address.username || address.password) throw new OrvaneSignInError('invalid_return_to')
 

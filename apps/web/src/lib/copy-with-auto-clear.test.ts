@@ -110,6 +110,30 @@ it('has the desktop app wipe it, which leaves alone what was copied elsewhere si
 })
 
 it.each([
+  ['wipes what was copied in its time', () => {}, ''],
+  ['leaves a text to keep alone', () => copyToKeep('a sharing code'), 'a sharing code'],
+])('%s after the page was loaded again', async (_what, happens, left) => {
+  const stored = new Map<string, string>()
+  vi.stubGlobal('sessionStorage', {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, text: string) => stored.set(key, text),
+    removeItem: (key: string) => stored.delete(key),
+  })
+  await copyWithAutoClear('secret')
+  await happens()
+  vi.clearAllTimers()
+  vi.resetModules()
+  const loadedAgain = await import('./copy-with-auto-clear.ts')
+  await vi.advanceTimersByTimeAsync(10_000)
+  loadedAgain.resumeAutoClear()
+  const copied = clipboard
+  await vi.advanceTimersByTimeAsync(19_999)
+  expect(clipboard).toBe(copied)
+  await vi.advanceTimersByTimeAsync(1)
+  expect(clipboard).toBe(left)
+})
+
+it.each([
   ['whose time was over', () => vi.advanceTimersByTimeAsync(30_000)],
   ['that a text to keep has replaced', () => copyToKeep('a sharing code')],
 ])('a lock wipes nothing for a copy %s', async (_about, happens) => {

@@ -9,10 +9,13 @@
  * and leaves alone what the person has copied since.
  */
 import { desktopBridge } from '@orvane-tavra/desktop-bridge'
+import { readStored, writeStored } from './browser-storage.ts'
 import { leaveWipeToBrowser } from './leave-wipe-to-browser.ts'
 import { createStore } from './store.ts'
 
 const CLEAR_AFTER_MS = 30_000
+/** When the newest copy is due, for the same tab after a reload. */
+const DUE_KEY = 'orvane-tavra.clipboardDue'
 const NEXT_CHANCES = ['focus', 'pointerup', 'keydown']
 
 interface Copy {
@@ -35,16 +38,22 @@ export async function copyWithAutoClear(text: string): Promise<void> {
   wipeAwaitsPress.set(false)
   clearTimeout(timer)
   timer = setTimeout(clearCopyNow, CLEAR_AFTER_MS)
+  writeStored('session', DUE_KEY, String(Date.now() + CLEAR_AFTER_MS))
   // The desktop app still wipes it if this page hangs or is gone by then.
   const told = desktopBridge()?.clearClipboard(text, CLEAR_AFTER_MS)
   told?.catch(() => console.error('The desktop app could not be told of a copy.'))
 }
 
+/** Goes on with the time of what was copied before the page was loaded again. */
+export function resumeAutoClear(): void {
+  const leftMs = Number(readStored('session', DUE_KEY)) - Date.now()
+  if (leftMs > 0 && !desktopBridge()) timer = setTimeout(clearCopyNow, leftMs)
+}
+
 /** Wipes what `copyWithAutoClear` copied last, if that hasn't begun yet. Returns at once and never fails. */
 export function clearCopyNow(): void {
   if (timer === undefined) return
-  clearTimeout(timer)
-  timer = undefined
+  endTime()
   void clearAfter(newestCopy)
 }
 
@@ -53,8 +62,13 @@ export async function copyToKeep(text: string): Promise<void> {
   await navigator.clipboard.writeText(text)
   newestCopy = { text: '' }
   wipeAwaitsPress.set(false)
+  endTime()
+}
+
+function endTime() {
   clearTimeout(timer)
   timer = undefined
+  writeStored('session', DUE_KEY, null)
 }
 
 async function clearAfter(copy: Copy): Promise<void> {

@@ -5,8 +5,8 @@ const AT_ONCE_MS = 1000
  * Asks the browser to empty the clipboard later, at a time that the page chooses: it is to write a text that is still to
  * come. Browsers accept that only right after a press, and then also write while another window or tab is in front.
  *
- * Firefox and Safari refuse the text if something else was copied meanwhile, which then stays. Chromium writes it in any
- * case.
+ * If something else was copied meanwhile, Safari refuses the text, and the newer copy stays. Firefox does so only for what
+ * was copied in Firefox itself, and Chromium never.
  *
  * Returns the function that empties the clipboard. It answers whether the copied text is gone; if not, the page has to wipe
  * it by itself. Where it is never called, nothing happens.
