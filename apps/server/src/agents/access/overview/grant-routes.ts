@@ -22,7 +22,7 @@ import { ownRecords } from '../own-records.ts'
 import type { ApprovalPosture } from '../posture/agent-shield-approval.ts'
 import { type AccessContext, type AccessSources, contextOfGrant, readAccessContext } from './access-context.ts'
 import { accessRowsInSteps } from './access-rows.ts'
-import { grantViewsInSteps, withoutLabels } from './grant-view.ts'
+import { grantViews, withoutLabels } from './grant-view.ts'
 
 interface GrantServices {
   store: AccessSources['store']
@@ -115,7 +115,7 @@ async function readInstallAccess(asked: GrantRequest, agentUid: string) {
 
 function viewsOf(asked: GrantRequest, context: AccessContext) {
   const { principal, request } = asked
-  return grantViewsInSteps(sourcesOf(asked), context, { principal, knowsApprovals: optsInToApprovalContract(request) })
+  return grantViews(sourcesOf(asked), context, { principal, knowsApprovals: optsInToApprovalContract(request) })
 }
 
 function sourcesOf({ store, agentCredentials, passports, posture, now }: GrantServices): AccessSources {

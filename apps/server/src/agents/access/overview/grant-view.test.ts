@@ -1,6 +1,7 @@
 import type { AccessGrant } from '@orvane-tavra/agent-broker'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import type { Principal } from '../../../http/callers.ts'
+import { finish } from '../../../lib/steps.ts'
 import { agentsOfAda } from '../../test/agents-of-ada.ts'
 import { type AccessSources, createAccessContext } from './access-context.ts'
 import { type GrantReader, grantViews, withoutLabels } from './grant-view.ts'
@@ -25,7 +26,7 @@ const agentOf = (agentUid: string): Principal => ({
 function seen(grant: AccessGrant, reader: Partial<GrantReader> = {}, posture: Partial<AccessSources> = {}) {
   const sources = { ...ada.sources, ...posture }
   const context = createAccessContext(sources, 'ada')
-  return grantViews(sources, context, { principal: owner, knowsApprovals: false, ...reader })(grant)
+  return finish(grantViews(sources, context, { principal: owner, knowsApprovals: false, ...reader })(grant))
 }
 
 it('shows a grant that allows no use as it is stored', () => {
@@ -111,7 +112,7 @@ it('shows the grants of an agent without going through all of them for each of i
     return context.vaultOf(type, id)
   }
   const view = grantViews(ada.sources, { ...context, vaultOf }, { principal: owner, knowsApprovals: true })
-  const reasons = new Set(context.grants().map((grant) => view(grant).accessReason))
+  const reasons = new Set(context.grants().map((grant) => finish(view(grant)).accessReason))
   expect(reasons).toEqual(new Set(['install_retired']))
   expect(looked).toBeLessThan(200 * 5)
 })

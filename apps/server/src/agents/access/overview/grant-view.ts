@@ -2,7 +2,7 @@ import type { AccessGrant } from '@orvane-tavra/agent-broker'
 import type { AgentGrantView } from '@orvane-tavra/web-core/records'
 import type { Principal } from '../../../http/callers.ts'
 import { remember } from '../../../lib/remember.ts'
-import { finish, type Steps } from '../../../lib/steps.ts'
+import type { Steps } from '../../../lib/steps.ts'
 import { isPlainObject } from '../../../validate/checks.ts'
 import { decideUse } from '../decision/use-decision.ts'
 import type { AccessContext, AccessSources } from './access-context.ts'
@@ -36,7 +36,7 @@ const MAX_ACCESSES = 10
  * Returns how the reader sees the grants of an account. The snapshot is the request's. Whoever looks at many grants takes
  * those of one install after the other.
  */
-export function grantViewsInSteps(
+export function grantViews(
   sources: AccessSources,
   context: AccessContext,
   { principal, knowsApprovals }: GrantReader,
@@ -86,12 +86,6 @@ export function grantViewsInSteps(
       ...(seesOnlyRecord && (decision === 'ask' || asksOlderClient(grant)) && { categoryApprovalRequired: true }),
     }
   }
-}
-
-/** Like `grantViewsInSteps`, for whoever has no others to think of. */
-export function grantViews(...given: Parameters<typeof grantViewsInSteps>): (grant: AccessGrant) => AgentGrantView {
-  const viewOf = grantViewsInSteps(...given)
-  return (grant) => finish(viewOf(grant))
 }
 
 /** Where the installs of a name are decided differently, only the one that makes the use can tell. */
