@@ -1,6 +1,7 @@
 import type { VaultRotationPlan } from '@orvane-tavra/web-core/records'
 import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
+import { dropStagedRows } from '../../database/staged-rows.ts'
 import { immediate } from '../../database/transaction.ts'
 import { AccessDeniedError } from '../../lib/refusals.ts'
 import type { Steps } from '../../lib/steps.ts'
@@ -16,7 +17,7 @@ import {
   assertPlanParts,
   refuseItems,
 } from './rotation-plan.ts'
-import { dropStaged, type StagedItems, stageItems } from './staged-items.ts'
+import { type StagedItems, stageItems } from './staged-items.ts'
 import type { createVaultShares } from './vault-share-store.ts'
 
 interface Writers {
@@ -75,7 +76,7 @@ export function createVaultRotation(db: Database, { vaults, items, vaultShares, 
       assertAllowed()
       return immediate(db, () => commit(ownerUserId, vaultId, plan, staged))
     } finally {
-      dropStaged(db, staged)
+      dropStagedRows(db, staged.table)
     }
   }
 

@@ -2,15 +2,14 @@
  * The grants that carry out the rules of passports: one for each rule that allows uses, or lets the agent ask for them.
  * A grant serves every version in which its rule is the same, so that no agent gets back uses that it has spent.
  *
- * A passport can have ten thousand rules. So the grants of the next version are made ready in steps, in a table that only this
- * connection sees, and then stored all at once.
+ * A passport can have ten thousand rules, so the grants of the next version are made ready in steps.
  */
 import { randomUUID } from 'node:crypto'
 import type { AccessGrant } from '@orvane-tavra/agent-broker'
 import { type PassportRow, passportRowKey } from '@orvane-tavra/passport-spec'
 import type { PassportVersion } from '@orvane-tavra/web-core/records'
 import { query } from '../../../../database/query.ts'
-import { joinOrBegin } from '../../../../database/transaction.ts'
+import { stageRows } from '../../../../database/staged-rows.ts'
 import type { Steps } from '../../../../lib/steps.ts'
 import { assertGrantTarget } from '../../../../records/targets.ts'
 import { type AgentGrants, revokeGrants } from '../../grants/grant-store.ts'
@@ -33,15 +32,20 @@ export interface StagedGrants {
 }
 
 const MAX_USES = 10_000
-/** They take a millisecond or two. */
-const GRANTS_AT_ONCE = 100
+const STAGED_COLUMNS = [
+  'row_key TEXT',
+  'id TEXT',
+  'max_uses INTEGER',
+  'expires_at TEXT',
+  'target_type TEXT',
+  'target_id TEXT',
+  'record_json TEXT',
+]
 
 const SERVING = `
   FROM v1_agent_passport_grants AS served
   LEFT JOIN vault_access_grants AS stored ON stored.id = served.grant_id AND owner_user_id = served.account_id
   WHERE served.account_id = ? AND agent_uid = ? AND passport_version = ?`
-
-let staged = 0
 
 export function createRowGrants(store: AgentGrants) {
   const { db } = store
@@ -72,16 +76,10 @@ export function createRowGrants(store: AgentGrants) {
     changed: ReadonlySet<string>,
     { byKey: former }: FormerGrants,
   ): Steps<StagedGrants> {
-    const table = `temp.staged_grants_${staged++}`
-    db.exec(`
-      CREATE TABLE ${table} (position INTEGER PRIMARY KEY, row_key TEXT, id TEXT, max_uses INTEGER, expires_at TEXT,
-        target_type TEXT, target_id TEXT, record_json TEXT) STRICT`)
-    const insert = query(db, `INSERT INTO ${table} VALUES (?, ?, ?, ?, ?, ?, ?, ?)`)
     const grants: AccessGrant[] = []
     let count = 0
-    let isComplete = false
-
-    function add(row: PassportRow) {
+    const allowing = next.rows.filter(({ mode }) => mode !== 'never')
+    const table = yield* stageRows(db, STAGED_COLUMNS, allowing, (row, insert) => {
       const key = passportRowKey(row)
       const kept = changed.has(key) ? null : former.get(key)
       const grant = kept ?? newGrant(row, holder, next, former.get(key))
@@ -93,19 +91,8 @@ export function createRowGrants(store: AgentGrants) {
       const recordJson = kept ? null : JSON.stringify(grant)
       insert.run(grants.length, key, id, maxUses, expiresAt ?? null, target.type, target.id, recordJson)
       grants.push(grant)
-    }
-
-    try {
-      const allowing = next.rows.filter(({ mode }) => mode !== 'never')
-      for (let start = 0; start < allowing.length; start += GRANTS_AT_ONCE) {
-        joinOrBegin(db, () => allowing.slice(start, start + GRANTS_AT_ONCE).forEach(add))
-        yield
-      }
-      isComplete = true
-      return { table, count, grants }
-    } finally {
-      if (!isComplete) drop({ table })
-    }
+    })
+    return { table, count, grants }
   }
 
   /** Ends the grants of all rules that have changed, and stores those of the next version. Needs an open transaction. */
@@ -133,11 +120,7 @@ export function createRowGrants(store: AgentGrants) {
     ).run(ownerUserId, agentUid, next.version)
   }
 
-  function drop({ table }: Pick<StagedGrants, 'table'>) {
-    db.exec(`DROP TABLE ${table}`)
-  }
-
-  return { read, areUnchanged, stage, put, drop }
+  return { read, areUnchanged, stage, put }
 }
 
 /** `replaced` is the grant that carried out the same rule in another mode. Its uses and its end aren't renewed. */

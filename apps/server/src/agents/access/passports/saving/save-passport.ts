@@ -5,6 +5,7 @@
 import { isUsable } from '@orvane-tavra/agent-broker'
 import { changesBetween, type PassportRow, passportRowKey, type RowChange, widens } from '@orvane-tavra/passport-spec'
 import type { PassportVersion, SavedPassport } from '@orvane-tavra/web-core/records'
+import { dropStagedRows } from '../../../../database/staged-rows.ts'
 import { immediate } from '../../../../database/transaction.ts'
 import type { AccountSession } from '../../../../http/callers.ts'
 import { requireFresh } from '../../../../http/fresh.ts'
@@ -61,7 +62,7 @@ export function createPassportSaving({ store, credentials, versions, denials, no
         const saved = immediate(db, () => write(session, agentUid, prepared))
         if (saved) return saved
       } finally {
-        rowGrants.drop(prepared.staged)
+        dropStagedRows(db, prepared.staged.table)
       }
     }
     // The agent is too busy. It can do nothing while all is done at once.
@@ -70,7 +71,7 @@ export function createPassportSaving({ store, credentials, versions, denials, no
       const prepared = finish(prepare(session, agentUid, request))
       if (!('next' in prepared)) return prepared
       const saved = write(session, agentUid, prepared)!
-      rowGrants.drop(prepared.staged)
+      dropStagedRows(db, prepared.staged.table)
       return saved
     })
   }
