@@ -356,6 +356,8 @@ describe('what is judged', () => {
     ['<input type="email">', true],
     ['<label>Handy <input type="tel"></label>', true],
     ['<input aria-label="Reenviar a" value="mallory@evil.example">', true],
+    ['<input aria-label="Rekeningnummer" value="4455 667 788">', true],
+    ['<input aria-label="Datum" value="2027-01-02">', false],
     ['<textarea>Ask bob@home.example</textarea>', false],
   ])('says whether a site could reach the owner by what stands in %s', async (html, hasContact) => {
     await pages.show(`<form method="post">${html}<button>Go</button></form>`)
