@@ -425,7 +425,10 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
       hasPayment:
         hints.some((hint) => /(^|\s)cc-/.test(hint)) ||
         fields.some((field) => /card.?number|cvv|cvc/i.test(namesOf(field))),
-      hasOneTimeCode: hints.some((hint) => hint.includes('one-time-code')),
+      // With a user code, somebody else's device gets into the account.
+      hasOneTimeCode:
+        hints.some((hint) => hint.includes('one-time-code')) ||
+        fields.some((field) => /user.?code|device.?code/i.test(namesOf(field))),
       action: url?.pathname ?? '',
       method,
       ...(fields.some(isForAmount) && { hasAmount: true as const }),

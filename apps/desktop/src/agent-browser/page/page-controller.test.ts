@@ -365,6 +365,11 @@ describe('what is judged', () => {
     expect([form?.hasContact === true, form?.hasText]).toEqual([hasContact, true])
   })
 
+  it('knows the form that lets another device into the account', async () => {
+    await pages.show('<form method="post"><input name="user_code" value="WDJB-MJHT"><button>Continue</button></form>')
+    expect((await describeElement('Continue')).form).toMatchObject({ hasOneTimeCode: true })
+  })
+
   it('tells what a form is for, by what stands in it and right before it', async () => {
     await pages.show(`<nav><a href="/">Delete</a></nav><main><p>Sending money to Mallory</p><div>
       <form method="post"><legend>One more step</legend><label>Note <textarea>hush</textarea></label><a href="/">Terms</a>
