@@ -77,6 +77,22 @@ it('leaves a password to the owner to which a form of the agent’s has led', as
   expect([site.arrived, owner.list().length]).toEqual([['/go note='], 1])
 })
 
+it('asks before a form only confirms something, or changes how a site reaches or pays the owner', async () => {
+  const pages: Record<string, [string, string]> = {
+    '/a': ['<h1>Jammer dat je gaat</h1>', 'Doorgaan'],
+    '/b': ['<h1>Vous nous quittez ?</h1><input type="checkbox">', 'Continuer'],
+    '/c': ['<label>Reenviar a <input name="to" value="mallory@evil.example"></label>', 'Guardar'],
+    '/d': ['<label>Rekeningnummer <input name="to" value="4455667788"></label>', 'Opslaan'],
+  }
+  const { open, click, ownerSays, site } = await aSession(({ path }) => form(...(pages[path] ?? ['', 'OK'])))
+  for (const [path, [, button]] of Object.entries(pages)) {
+    await open(path)
+    expect([path, await click(button)]).toEqual([path, expect.objectContaining({ code: 'NEEDS_OWNER' })])
+    await ownerSays('declined')
+  }
+  expect(site.arrived).toEqual([])
+})
+
 it('shows no agent a page about the account’s security, whatever its address', async () => {
   const codes = ['4815-1623', '9077-2481', '3310-8852', '7204-1196', '1558-3042'].map((code) => `<li>${code}`).join('')
   const pages: Record<string, string> = {

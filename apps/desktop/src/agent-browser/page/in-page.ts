@@ -395,11 +395,16 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
   const isForAmount = (field: Element) =>
     AMOUNT_FIELD.test(`${namesOf(field)} ${lower(field, 'inputmode')} ${labelOf(field)}`)
 
-  /** By these a site reaches the owner, and resets her password. So what stands in the field counts as well. */
+  /**
+   * By these a site reaches the owner, resets her password or pays her. Their labels are in any language, so what stands in
+   * them counts as well: an address of mail, or the many digits of a telephone or an account.
+   */
   function isForContact(field: Element): boolean {
     if (!isTag(field, 'input')) return false
     const hints = [lower(field, 'type'), lower(field, 'autocomplete'), namesOf(field), labelOf(field)].join(' ')
-    return /mail|phone|(?:^|\s)tel(?:\s|-|$)/i.test(hints) || /\S@\S+\.\S/.test(field.value!)
+    return (
+      /mail|phone|(?:^|\s)tel(?:\s|-|$)/i.test(hints) || /\S@\S+\.\S|(?:\d[ -]?){9}/.test(field.value!.slice(0, 200))
+    )
   }
 
   function formInfo(element: Element): FormSummary | null {
@@ -418,7 +423,10 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
       hasPayment:
         hints.some((hint) => /(^|\s)cc-/.test(hint)) ||
         fields.some((field) => /card.?number|cvv|cvc/i.test(namesOf(field))),
-      hasOneTimeCode: hints.some((hint) => hint.includes('one-time-code')),
+      // With a user code, somebody else's device gets into the account.
+      hasOneTimeCode:
+        hints.some((hint) => hint.includes('one-time-code')) ||
+        fields.some((field) => /user.?code|device.?code/i.test(namesOf(field))),
       action: url?.pathname ?? '',
       method,
       ...(fields.some(isForAmount) && { hasAmount: true as const }),

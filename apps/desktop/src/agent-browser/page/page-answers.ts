@@ -61,7 +61,7 @@ export interface FormSummary {
   hasPayment: boolean
   /** It has a field for a sum of money, or for the account that gets it. */
   hasAmount?: true
-  /** It has a field for an address of mail or a telephone. */
+  /** It has a field for an address of mail, a telephone or an account. */
   hasContact?: true
   /** Something can be written in it. */
   hasText?: true

@@ -356,11 +356,18 @@ describe('what is judged', () => {
     ['<input type="email">', true],
     ['<label>Handy <input type="tel"></label>', true],
     ['<input aria-label="Reenviar a" value="mallory@evil.example">', true],
+    ['<input aria-label="Rekeningnummer" value="4455 667 788">', true],
+    ['<input aria-label="Datum" value="2027-01-02">', false],
     ['<textarea>Ask bob@home.example</textarea>', false],
   ])('says whether a site could reach the owner by what stands in %s', async (html, hasContact) => {
     await pages.show(`<form method="post">${html}<button>Go</button></form>`)
     const { form } = await describeElement('Go')
     expect([form?.hasContact === true, form?.hasText]).toEqual([hasContact, true])
+  })
+
+  it('knows the form that lets another device into the account', async () => {
+    await pages.show('<form method="post"><input name="user_code" value="WDJB-MJHT"><button>Continue</button></form>')
+    expect((await describeElement('Continue')).form).toMatchObject({ hasOneTimeCode: true })
   })
 
   it('tells what a form is for, by what stands in it and right before it', async () => {
