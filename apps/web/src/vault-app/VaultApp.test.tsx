@@ -133,8 +133,19 @@ it.each([
 describe('a new Recovery Key', () => {
   const recoveryCode = encodeRecoveryKey(Uint8Array.from({ length: 32 }, (_, index) => index * 7))
 
-  const acceptEverything = () =>
-    vi.spyOn(globalThis, 'fetch').mockImplementation(async (_url, init) => Response.json(JSON.parse(`${init?.body}`)))
+  /** Stands in for a server that accepts everything, and has the last key bundle that it was sent. */
+  function acceptEverything() {
+    let changes: object[] = []
+    vi.spyOn(globalThis, 'fetch').mockImplementation(async (_url, init) => {
+      if (!init?.body) return Response.json({ changes })
+      const body = JSON.parse(`${init.body}`)
+      const { record = {} } = body
+      if (record.userId) {
+        changes = [{ seq: 1, entityType: 'userKeyBundle', entityId: record.userId, revision: record.revision, record }]
+      }
+      return Response.json(body)
+    })
+  }
 
   it('is shown only to somebody who knows the vault password', async () => {
     const app = createApp({ desktop: null })
@@ -167,8 +178,14 @@ describe('a new Recovery Key', () => {
       return { recoveryCode, keyBundle: { ...keyBundle, recoveryWrappedUserKey } }
     }
     function unlock() {
-      const session = { regenerateRecoveryKey, lock() {} } as unknown as VaultSession
-      app.unlocked = { session, keyBundle, load: Promise.resolve() }
+      const noVaults = {
+        vaultIds: () => [],
+        heldVaultRecords: () => [],
+        async takeVaultRecords() {},
+        assertUnlocked() {},
+      }
+      const session = { userId: keyBundle.userId, regenerateRecoveryKey, lock() {}, ...noVaults }
+      app.unlocked = { session: session as unknown as VaultSession, keyBundle, load: Promise.resolve() }
       update(app, { place: { view: 'unlocked' } })
     }
     unlock()
@@ -186,7 +203,8 @@ describe('a new Recovery Key', () => {
 
   it('can be replaced by another when a lock came before it was confirmed', async () => {
     const { app, unlock } = openTab()
-    void replaceRecoveryKey(app)
+    // The lock may end it before it has refreshed the list.
+    replaceRecoveryKey(app).catch(() => {})
     const page = await render(<VaultApp app={app} preferences={createDisplayPreferences()} />)
     await expect.element(page.getByRole('heading', { name: 'Save your recovery key' })).toBeVisible()
     lockVault(app)
