@@ -98,11 +98,10 @@ it('says that a payment was sent when only its answer is missing', async () => {
 
 it.each([
   ['Pay now', 'nothing was paid', false],
-  ['Continue', 'the form goes on to its next part', true],
+  ['Add to basket', 'the page may keep the basket itself', true],
 ])('says truly what a click on "%s" has done when the page sends no form: %s', async (label, _what, isDone) => {
   const { submit } = posting('/basket', 'sum=12', '/next')
-  const price = isDone ? {} : { money: money('12.00') }
-  const { click, ownerSays } = await onPage({ e1: { label, form: { ...NO_FORM, hasText: true }, submit, ...price } })
+  const { click, ownerSays } = await onPage({ e1: { label, form: NO_FORM, submit, money: money('12.00') } })
   if (!isDone) {
     await click('e1')
     await ownerSays('approved')

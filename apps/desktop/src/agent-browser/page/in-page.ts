@@ -113,8 +113,6 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
   /** Such a button shows the password, or helps who has forgotten it. */
   const PASSWORD_BUTTON =
     /pass|kennwort|contrase|senha|wachtwoord|l[oö]senord|adgangskode|salasana|has[lł]|heslo|jelsz|parol|[sş]ifre|парол|パスワード|密码|密碼|비밀번호|سر|סיסמ|^(?:show|hide|anzeigen|afficher|voir|mostrar|ver|mostra|toon|visa|vis|表示|显示|보기)$/i
-  const AMOUNT_FIELD =
-    /amount|\bsum\b|decimal|iban|payee|recipient|betrag|empf[aä]nger|montant|b[eé]n[eé]ficiaire|importe|importo|beneficiari|valor|quantia|bedrag|belopp|bel[oø]b|kwota|c[aá]stka|tutar|summa|сумм|金額|金额|금액|المبلغ|סכום/i
   const CAPTCHA_SRC = /recaptcha|hcaptcha|turnstile|arkoselabs|funcaptcha|geetest|challenges\.cloudflare\.com/i
   const CAPTCHA_WIDGET = '.g-recaptcha, .h-captcha, .cf-turnstile, [data-sitekey]'
   const SIGN = String.raw`A\$|AU\$|US\$|NZ\$|CA\$|\$|€|£|¥`
@@ -392,21 +390,6 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
     }
   }
 
-  const isForAmount = (field: Element) =>
-    AMOUNT_FIELD.test(`${namesOf(field)} ${lower(field, 'inputmode')} ${labelOf(field)}`)
-
-  /**
-   * By these a site reaches the owner, resets her password or pays her. Their labels are in any language, so what stands in
-   * them counts as well: an address of mail, or the many digits of a telephone or an account.
-   */
-  function isForContact(field: Element): boolean {
-    if (!isTag(field, 'input')) return false
-    const hints = [lower(field, 'type'), lower(field, 'autocomplete'), namesOf(field), labelOf(field)].join(' ')
-    return (
-      /mail|phone|(?:^|\s)tel(?:\s|-|$)/i.test(hints) || /\S@\S+\.\S|(?:\d[ -]?){9}/.test(field.value!.slice(0, 200))
-    )
-  }
-
   function formInfo(element: Element): FormSummary | null {
     const form = formOf(element)
     if (!form) return null
@@ -429,9 +412,6 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
         fields.some((field) => /user.?code|device.?code/i.test(namesOf(field))),
       action: url?.pathname ?? '',
       method,
-      ...(fields.some(isForAmount) && { hasAmount: true as const }),
-      ...(fields.some(isForContact) && { hasContact: true as const }),
-      ...(fields.some(isTypeable) && { hasText: true as const }),
     }
   }
 
@@ -560,7 +540,6 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
       pageUrl: pageUrl(),
       leadsHere: leadsHere(element),
       opens: call(element, 'matches', '[aria-expanded], [role="tab"][aria-selected], summary'),
-      about: submit ? aboutOf(element) : '',
       submit,
       form: formInfo(element),
       field:

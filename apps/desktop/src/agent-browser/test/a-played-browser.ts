@@ -115,7 +115,6 @@ function aWindow(pages: Record<string, PlayedPage>, options: DriverOptions) {
       pageUrl: pageUrl(),
       leadsHere: false,
       opens: false,
-      about: '',
       money: NO_MONEY,
       submit: null,
       form: null,
