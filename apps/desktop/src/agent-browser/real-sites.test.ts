@@ -89,10 +89,11 @@ it('asks before a harmless word sends a form, whatever that says', async () => {
     '/f': ['<h2>Holiday photos</h2><label><input type="radio"> Anyone with the link</label>', 'Next'],
   }
   const { open, click, ownerSays, site } = await aSession(({ path }) => form(...(pages[path] ?? ['', 'OK'])))
-  for (const [path, [, button]] of Object.entries(pages)) {
+  for (const [path, [fields, button]] of Object.entries(pages)) {
     await open(path)
     expect([path, await click(button)]).toEqual([path, expect.objectContaining({ code: 'NEEDS_OWNER' })])
-    await ownerSays('declined')
+    const heading = /<h\d>(.*?)</.exec(fields)?.[1]
+    expect(await ownerSays('declined')).toContain(`pressing "${button}"${heading ? ` under "${heading}"` : ''}`)
   }
   expect(site.arrived).toEqual([])
 })

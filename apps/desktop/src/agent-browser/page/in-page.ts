@@ -299,6 +299,17 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
     return all.slice(0, 10).map((heading) => clean(shownText(heading), 200))
   }
 
+  const FOLLOWS = 4
+  const isBefore = (one: Element, other: Element) => (call(one, 'compareDocumentPosition', other) & FOLLOWS) !== 0
+
+  /** Returns what the part of the page is about in which an element stands, and then the page. */
+  function headingOver(element: Element): string {
+    const all = [...call(document, 'querySelectorAll', 'h1, h2, h3, h4, h5, h6, [role="heading"]')]
+    const nearest = all.findLast((heading) => isBefore(heading, element) && isVisible(heading))
+    const both = [nearest ? clean(shownText(nearest), 200) : '', ...headings().slice(0, 1)]
+    return [...new Set(both)].filter(Boolean).join(' – ')
+  }
+
   function snapshotInternal(): PageSnapshot {
     for (const [id, element] of elements) if (!read(element, 'isConnected')) elements.delete(id)
     const body = read(document, 'body')
@@ -539,6 +550,7 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
       href: reduced(linkOf(element)),
       pageUrl: pageUrl(),
       leadsHere: leadsHere(element),
+      heading: headingOver(element),
       opens: call(element, 'matches', '[aria-expanded], [role="tab"][aria-selected], summary'),
       submit,
       form: formInfo(element),
@@ -625,13 +637,15 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
       const buttons = call(scopeOf(field), 'querySelectorAll', 'button, input[type="submit"]')
       const isSubmit = (button: Element) =>
         !['button', 'reset'].includes(lower(button, 'type')) && isVisible(button) && !isDisabled(button)
-      const FOLLOWS = 4
       /** The higher, the less it looks like the one that sends the form. */
       function doubt(button: Element): number {
         const isToggle = call(button, 'matches', '[aria-pressed], [aria-controls]')
-        const isBefore = !(call(field, 'compareDocumentPosition', button) & FOLLOWS)
         const isUnsaid = lower(button, 'type') !== 'submit'
-        return (isToggle || PASSWORD_BUTTON.test(labelOf(button)) ? 4 : 0) + (isBefore ? 2 : 0) + (isUnsaid ? 1 : 0)
+        return (
+          (isToggle || PASSWORD_BUTTON.test(labelOf(button)) ? 4 : 0) +
+          (isBefore(field, button) ? 0 : 2) +
+          (isUnsaid ? 1 : 0)
+        )
       }
       const [button] = [...buttons].filter(isSubmit).sort((one, other) => doubt(one) - doubt(other))
       return button ? idOf(button) : null

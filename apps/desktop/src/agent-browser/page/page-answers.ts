@@ -90,6 +90,8 @@ export interface ElementDescriptor {
   leadsHere: boolean
   /** It shows or hides a part of its page, and says so to people who can't see it. */
   opens: boolean
+  /** What the part of the page with the element says of itself, and then the page. */
+  heading: string
   money: Money
   submit: SubmitRequest | null
   form: FormSummary | null

@@ -285,6 +285,7 @@ describe('what is judged', () => {
       pageUrl: `${pages.origin}/shop`,
       leadsHere: false,
       opens: false,
+      heading: '',
       money: { amount: null, currency: null, recipient: null, ambiguous: false },
       submit: null,
       form: {
@@ -348,6 +349,15 @@ describe('what is judged', () => {
     })
     await press('Next')
     await pages.sent()
+  })
+
+  it.each([
+    ['<h1>Before you go</h1><form><textarea></textarea><button>Go</button></form><h2>Help</h2>', 'Before you go'],
+    ['<h1>Acme</h1><h2>Plan</h2><h3>Members</h3><h3 hidden>Gone</h3><button>Go</button>', 'Members – Acme'],
+    ['<button>Go</button>', ''],
+  ])('says under which headings an element stands: %s', async (html, heading) => {
+    await pages.show(html)
+    expect((await describeElement('Go')).heading).toBe(heading)
   })
 
   it('knows the form that lets another device into the account', async () => {
