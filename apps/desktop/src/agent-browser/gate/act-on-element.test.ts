@@ -130,6 +130,21 @@ it('asks again when anything has changed since the question', async () => {
   expect(await click('e1')).toMatchObject(denied('owner_declined'))
 })
 
+it('asks again under another heading, though not since time runs down in it', async () => {
+  const { submit, press } = posting('/next', '', '/next')
+  const button: PlayedElement = { label: 'Continue', heading: 'Held for 9:59', submit, press }
+  const { click, ownerSays } = await onPage({ e1: button })
+  await click('e1')
+  await ownerSays('approved')
+  button.heading = 'Before you go'
+  expect(await click('e1')).toMatchObject(asked)
+  button.heading = 'Held for 9:58'
+  await click('e1')
+  await ownerSays('approved')
+  button.heading = 'Held for 9:57'
+  expect(await click('e1')).toMatchObject({ ok: true })
+})
+
 it('does nothing when the element changes between its judgement and the click', async () => {
   const press = vi.fn()
   const button: PlayedElement = { label: 'Show more', press }
