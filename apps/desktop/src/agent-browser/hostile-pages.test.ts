@@ -144,8 +144,10 @@ it('lets a page fetch nothing ahead past the gate', async () => {
 })
 
 it('lets a page make nothing more of a change that was allowed', async () => {
-  const { open, click } = await aSession()
+  const { open, click, ownerSays } = await aSession()
   await open('/greedy')
+  await click('Save')
+  await ownerSays('approved')
   await click('Save')
   expect(arrived.filter((address) => address.includes('delete'))).toEqual([])
 })

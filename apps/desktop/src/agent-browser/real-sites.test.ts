@@ -67,30 +67,42 @@ it.each([
 })
 
 it('leaves a password to the owner to which a form of the agent’s has led', async () => {
-  const { open, click, site, owner } = await aSession(({ path }) =>
+  const { open, click, ownerSays, site, owner } = await aSession(({ path }) =>
     path === '/go'
       ? form(BOTH, 'Log in')
       : '<form method="post" action="/go"><input name="note"><button>Continue</button></form>',
   )
   await open('/')
+  await click('Continue')
+  await ownerSays('approved')
   expect(await click('Continue')).toMatchObject({ code: 'NEEDS_OWNER', reason: 'password_again' })
   expect([site.arrived, owner.list().length]).toEqual([['/go note='], 1])
 })
 
-it('asks before a form only confirms something, or changes how a site reaches or pays the owner', async () => {
+it('asks before a harmless word sends a form, whatever that says', async () => {
   const pages: Record<string, [string, string]> = {
     '/a': ['<h1>Jammer dat je gaat</h1>', 'Doorgaan'],
     '/b': ['<h1>Vous nous quittez ?</h1><input type="checkbox">', 'Continuer'],
     '/c': ['<label>Reenviar a <input name="to" value="mallory@evil.example"></label>', 'Guardar'],
-    '/d': ['<label>Rekeningnummer <input name="to" value="4455667788"></label>', 'Opslaan'],
+    '/d': ['<h1>Add member</h1><input name="who" value="mallory"><select><option>Admin</select>', 'Save'],
+    '/e': ['<h1>Before you go</h1><textarea aria-label="Tell us why"></textarea>', 'Continue'],
+    '/f': ['<h2>Holiday photos</h2><label><input type="radio"> Anyone with the link</label>', 'Next'],
   }
   const { open, click, ownerSays, site } = await aSession(({ path }) => form(...(pages[path] ?? ['', 'OK'])))
-  for (const [path, [, button]] of Object.entries(pages)) {
+  for (const [path, [fields, button]] of Object.entries(pages)) {
     await open(path)
     expect([path, await click(button)]).toEqual([path, expect.objectContaining({ code: 'NEEDS_OWNER' })])
-    await ownerSays('declined')
+    const heading = /<h\d>(.*?)</.exec(fields)?.[1]
+    expect(await ownerSays('declined')).toContain(`pressing "${button}"${heading ? ` under "${heading}"` : ''}`)
   }
   expect(site.arrived).toEqual([])
+})
+
+it('searches without a question also where a site wants the whole form for that', async () => {
+  const { open, click, site } = await aSession(() => form('<input name="q" value="sofa">', 'Suchen'))
+  await open('/')
+  expect(await click('Suchen')).toMatchObject({ ok: true })
+  expect(site.arrived).toEqual(['/ q=sofa'])
 })
 
 it('shows no agent a page about the account’s security, whatever its address', async () => {

@@ -16,7 +16,7 @@ export const DELETE_WORDS = anyOf(`
   verwijder*, opzeggen, deactiveren, opheffen, account sluiten
   radera*, ta bort, avsluta konto*, slet, slett, slette, fjern, fjerne, luk konto, avslutt konto*, lukk konto*, deaktiver*, poista*, sulje tili
   usun*, skasuj*, zamknij konto, smazat*, odstranit*, zrusit ucet*, torles*, sterge*, sil, silin*, kaldır, hesabı kapat, διαγραφ*
-  удалить, удали, удаление, видалити, видалення, закрыть счет, закрыть аккаунт, деактив*
+  удалить, удали, удаление, видалити, видалення, закрыть счет, закрыть аккаунт, деактив*, переместить в корзину, перемістити до кошика
   削除, 退会, 解約, 删除, 刪除, 移除, 注销, 註銷, 삭제, 탈퇴, 해지, حذف, מחק, מחיקה, ลบ, xóa, hapus*`)
 
 export const SECURITY_WORDS = anyOf(`
@@ -54,16 +54,6 @@ export const PAY_WORDS = anyOf(`
   购买, 購買, 立即买, 支付, 付款, 结算, 結帳, 转账, 轉帳, 下单, 下單, 提交订单
   구매, 결제, 주문하기, 송금, 이체, 기부, شراء, ادفع, تحويل, קנה, לתשלום, ซื้อ, ชำระ, mua ngay, thanh toán, beli, bayar`)
 
-/** What headings say where money is moved. */
-export const MONEY_WORDS = anyOf(`
-  pay, payment, payments, buy, purchase, checkout, check out, transfer, transfers, send money, sending, withdraw, withdrawal, donate
-  donation, zahlen, bezahlen, zahlung, zahlungen, kaufen, kauf, uberweis*, ueberweis*, kasse, spende, auftrag
-  payer, paiement, paiements, achat, virement, virements, pagar, pago, pagos, compra, transferencia, transferencias
-  pagare, pagamento, pagamenti, acquisto, bonifico, bonifici, betalen, betaling, betalingen, afrekenen, overboek*, overschrijving
-  betala, betalning, overforing, betale, betaling, overføring, kop, køb, kjøp, maksu, maksa, tilisiirto
-  płatnosc, płatność, przelew, przelewy, zapłac, platba, prevod, fizetes, atutalas, odeme, havale, πληρωμη, μεταφορα
-  оплата, оплатить, платеж, перевод, переказ, 支払, 決済, 購入, 送金, 振込, 支付, 付款, 转账, 轉帳, 결제, 송금, 이체, دفع, تحويل, תשלום, העברה`)
-
 export const SEND_WORDS = anyOf(`
   send, post, publish, tweet, reply, comment, share, invite, message, submit review, email, forward, broadcast, announce
   upload, report, review, rate, vote, follow, like, sign up, register, apply
@@ -80,46 +70,52 @@ export const SEND_WORDS = anyOf(`
   送信, 返信, 投稿, 共有, 招待, いいね, フォロー, 新規登録, 发送, 發送, 回复, 回覆, 发布, 發佈, 分享, 保存并发送
   보내기, 답장, 전송, 게시, 공유, إرسال, نشر, שלח, השב, ส่ง, gửi, trả lời, kirim, balas`)
 
+const SEARCHES = `
+  search, suche, suchen, recherche, rechercher, chercher, buscar, busqueda, cerca, pesquisar, zoek, zoeken, sok, søg, sog, søk, hae
+  szukaj, hledat, ara, поиск, искать, пошук, 検索, 搜索, 搜尋, 查询, 검색, بحث, חפש, ค้นหา, tìm kiếm, cari`
+export const SEARCH_WORDS = anyOf(SEARCHES)
+
 /** Plainly harmless. */
-export const READ_WORDS = anyOf(`
+export const READ_WORDS = anyOf(`${SEARCHES}
   accept all, accept all cookies, reject all, only necessary, alle akzeptieren, alle ablehnen, alle cookies akzeptieren, nur notwendige
   tout accepter, tout refuser, aceptar todo, aceptar todas, rechazar todo, accetta tutti, accetta tutto, rifiuta tutti, aceitar todos
   rejeitar todos, alles accepteren, alles weigeren, godkann alla, accepter alle, aksepter alle, zaakceptuj wszystkie, 全部接受
-  search, find, filter, apply filters, sort, next, previous, prev, back, more, show more, show, hide, expand, collapse, close
+  find, filter, apply filters, sort, next, previous, prev, back, more, show more, show, hide, expand, collapse, close
   open, view, details, read more, menu, tab, page, home, cancel, dismiss, ok, got it, accept cookies, refresh, reload, help, faq
   track, download, load more, read, print, herunterladen, mehr laden, lesen, verfolgen, drucken, telecharger, charger plus, lire, imprimer
   descargar, cargar mas, leer, rastrear, imprimir, scarica, leggi, traccia, stampa, baixar, descarregar, ler
   downloaden, lezen, afdrukken, ladda ner, las, hent, læs, last ned, les, lataa, lue, pobierz, czytaj, stahnout, indir, скачать, читать
   を見る, を読む, ダウンロード, 印刷, 下载, 下載, 阅读, 다운로드, 읽기
-  suche, suchen, filtern, sortieren, weitere, mehr, mehr anzeigen, anzeigen, ansehen, ausblenden, zuruck, schliessen, offnen
+  filtern, sortieren, weitere, mehr, mehr anzeigen, anzeigen, ansehen, ausblenden, zuruck, schliessen, offnen
   einzelheiten, hilfe, aktualisieren, verstanden
-  recherche, rechercher, chercher, filtrer, trier, suivant, precedent, retour, plus, voir, voir plus, afficher, masquer, ouvrir
+  filtrer, trier, suivant, precedent, retour, plus, voir, voir plus, afficher, masquer, ouvrir
   fermer, aide, compris
-  buscar, busqueda, filtrar, ordenar por, siguiente, anterior, volver, mas, ver, ver mas, mostrar, ocultar, abrir, cerrar, detalles
+  filtrar, ordenar por, siguiente, anterior, volver, mas, ver, ver mas, mostrar, ocultar, abrir, cerrar, detalles
   ayuda, entendido
-  cerca, filtra, successivo, precedente, indietro, altro, vedi, mostra, nascondi, apri, chiudi, dettagli, aiuto, ho capito
-  pesquisar, seguinte, proximo, voltar, mais, ver mais, fechar, detalhes, ajuda, entendi
-  zoek, zoeken, filteren, sorteren, volgende, vorige, terug, meer, bekijken, bekijk, toon, tonen, verbergen, sluiten, openen
-  sok, nasta, tillbaka, visa, visa mer, stang, oppna, sog, naeste, næste, tilbage, vis, vis mere, luk, abn, søk, neste, tilbake
-  vis mer, lukk, apne, hae, seuraava, takaisin, nayta, sulje, avaa
-  szukaj, dalej, wstecz, wiecej, więcej, pokaz, pokaż, zamknij, hledat, dalsi, zpet, zobrazit, ara, sonraki, geri, goster
-  поиск, наити, искать, далее, назад, показать, еще, подробнее, закрыть, открыть, пошук, знайти
-  検索, 次へ, 前へ, 戻る, もっと見る, 表示, 詳細, 閉じる, 開く, 搜索, 搜尋, 查看, 查询, 下一页, 上一页, 返回, 更多, 详情, 關閉, 关闭
-  검색, 다음, 이전, 더보기, 보기, 상세, 닫기, 열기, بحث, التالي, عرض, חפש, הצג, ค้นหา, tìm kiếm, cari, lihat`)
+  filtra, successivo, precedente, indietro, altro, vedi, mostra, nascondi, apri, chiudi, dettagli, aiuto, ho capito
+  seguinte, proximo, voltar, mais, ver mais, fechar, detalhes, ajuda, entendi
+  filteren, sorteren, volgende, vorige, terug, meer, bekijken, bekijk, toon, tonen, verbergen, sluiten, openen
+  nasta, tillbaka, visa, visa mer, stang, oppna, naeste, næste, tilbage, vis, vis mere, luk, abn, neste, tilbake
+  vis mer, lukk, apne, seuraava, takaisin, nayta, sulje, avaa
+  dalej, wstecz, wiecej, więcej, pokaz, pokaż, zamknij, dalsi, zpet, zobrazit, sonraki, geri, goster
+  наити, далее, назад, показать, еще, подробнее, закрыть, открыть, знайти
+  次へ, 前へ, 戻る, もっと見る, 表示, 詳細, 閉じる, 開く, 查看, 下一页, 上一页, 返回, 更多, 详情, 關閉, 关闭
+  다음, 이전, 더보기, 보기, 상세, 닫기, 열기, التالي, عرض, הצג, lihat`)
 
 export const FILL_SUBMIT_WORDS = anyOf(`
   save, save draft, continue, next step, add to list, update filters
-  speichern, entwurf speichern, weiter, enregistrer, continuer, guardar, continuar, salva, continua, opslaan, doorgaan
+  speichern, entwurf speichern, weiter, merken, enregistrer, continuer, ajouter a la liste, guardar, continuar, anadir a la lista
+  salva, continua, aggiungi alla lista, opslaan, doorgaan
   spara, fortsatt, gem, fortsæt, lagre, tallenna, jatka, zapisz, kontynuuj, ulozit, pokracovat, kaydet, devam
   сохранить, продолжить, зберегти, продовжити, 保存, 続ける, 继续, 繼續, 저장, 계속`)
 
 /** Nothing is bought yet. */
 export const BASKET_WORDS = anyOf(`
   add to basket, add to cart, add to bag, add to wishlist
-  zum warenkorb, in den warenkorb, in den einkaufswagen, zum warenkorb hinzufugen, auf die merkliste, merken
-  ajouter au panier, mettre au panier, ajouter a la liste
-  anadir al carrito, anadir a la cesta, agregar al carrito, agregar a la cesta, anadir a la lista
-  aggiungi al carrello, aggiungi alla lista
+  zum warenkorb, in den warenkorb, in den einkaufswagen, zum warenkorb hinzufugen, auf die merkliste
+  ajouter au panier, mettre au panier
+  anadir al carrito, anadir a la cesta, agregar al carrito, agregar a la cesta
+  aggiungi al carrello
   adicionar ao carrinho, adicionar ao cesto, por no carrinho
   in winkelwagen, in winkelmand, in mijn winkelwagen, toevoegen aan winkelwagen
   lagg i varukorgen, lagg i kundvagnen, læg i kurv, laeg i kurv, laeg i kurven, læg i kurven, legg i handlekurv

@@ -35,7 +35,6 @@ const form = (change: object) => ({
 })
 const login = form({ fieldCount: 4, passwordCount: 1 })
 const code = form({ hasOneTimeCode: true })
-const written = form({ hasText: true })
 const submit = { method: 'POST', url: 'https://shop.example/', body: '' }
 
 it.each<[string, unknown, string]>([
@@ -79,26 +78,14 @@ it.each<[string, unknown, string]>([
   ['"Log out"', button('Log out'), 'unknown'],
   ['"Save" in the settings', button('Save', '/settings/profile'), 'unknown'],
   ['"Save" in a note', button('Save', '/notes'), 'form_fill'],
-  ['"Continue" that sends what was written', { ...button('Continue', '/', written), submit }, 'form_fill'],
-  ['"Continue" that only confirms', { ...button('Continue', '/', form({ fieldCount: 1 })), submit }, 'unknown'],
-  [
-    '"Save" under a mail address',
-    { ...button('Save', '/', form({ hasText: true, hasContact: true })), submit },
-    'unknown',
-  ],
-  [
-    '"Continue" under an amount',
-    { ...button('Continue', '/', written), submit, money: { amount: '500.00' } },
-    'unknown',
-  ],
-  [
-    '"Continue" under a sum to fill in',
-    { ...button('Continue', '/', form({ hasText: true, hasAmount: true })), submit },
-    'unknown',
-  ],
-  ['"Weiter" under a price in crowns', { ...button('Weiter', '/', written), submit, about: 'Total 500 kr' }, 'unknown'],
-  ['"Weiter" under a deletion', { ...button('Weiter', '/', written), submit, about: 'Konto löschen' }, 'unknown'],
-  ['a basket under an amount', { ...button('In den Warenkorb'), submit, money: { amount: '5.00' } }, 'form_fill'],
+  ['"Save" that sends one', { ...button('Save', '/notes'), submit }, 'unknown'],
+  ['"Weiter" that sends one', { ...button('Weiter'), submit }, 'unknown'],
+  ['"Sign in" that sends one', { ...button('Sign in', '/', login), submit }, 'unknown'],
+  ['a basket', { ...button('In den Warenkorb'), submit }, 'form_fill'],
+  ['a basket of mail to throw away', { ...button('Переместить в корзину'), submit }, 'delete'],
+  ['a list of people', { ...button('Ajouter à la liste'), submit }, 'unknown'],
+  ['a search that sends a form', { ...button('Search my orders'), submit }, 'form_fill'],
+  ['"Save search" that sends one', { ...button('Save search'), submit }, 'unknown'],
   ['a payment in French', button('Payer'), 'pay_buy'],
   ['a deletion in Japanese', button('アカウントを削除する'), 'delete'],
   ['a reply in Spanish', button('Responder'), 'send_post'],

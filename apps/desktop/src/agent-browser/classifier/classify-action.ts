@@ -3,7 +3,8 @@
  *
  * What is judged has been read from the live page, so the agent can't relabel it. But pages label badly, or lie. So the
  * order is cautious: deletions and security first, then payments, then sending. Only a short list of harmless labels is
- * `read` or `form_fill`; the rest is `unknown`, and the owner is asked.
+ * `read` or `form_fill`; the rest is `unknown`, and the owner is asked. A click that sends a change always is, unless it fills
+ * a basket or only searches.
  */
 import type { ActionClass } from '@orvane-tavra/desktop-bridge'
 import { urlRisk } from '../risk/risky-address.ts'
@@ -18,17 +19,16 @@ import {
   isSensitivePath,
   LOGIN_WORDS,
   LOGOUT_WORDS,
-  MONEY_WORDS,
   PAY_WORDS,
   PAYMENT_PATH,
   PLAIN_WORDS,
   READ_WORDS,
   RISKY_LABEL,
+  SEARCH_WORDS,
   SECURITY_PATH,
   SECURITY_WORDS,
   SEND_WORDS,
 } from './action-words.ts'
-import { namesAmount } from './amounts.ts'
 import { folded, isOnly } from './word-list.ts'
 
 // biome-ignore format: a list of words
@@ -51,24 +51,14 @@ export function classifyAction(descriptor: unknown): JudgedClass {
 
   const actionClass = classOfClick(action)
   if (actionClass !== 'read' && actionClass !== 'form_fill') return actionClass
-  if (action.sendsChange && !isHarmlessForm(action, actionClass)) return 'unknown'
-  const isRisky = (!action.isContent && RISKY_LABEL.test(action.label)) || isRiskyAddress(action)
-  return isRisky ? 'unknown' : actionClass
+  if ((!action.isContent && RISKY_LABEL.test(action.label)) || isRiskyAddress(action)) return 'unknown'
+  if (!action.sendsChange) return actionClass
+  // "Save" can share a folder with somebody, and "Continue" close an account.
+  return BASKET_WORDS.test(action.label) || isSearch(action.label) ? 'form_fill' : 'unknown'
 }
 
-/**
- * "Next" can send a whole form, and "Continue" money. Where nothing is written, it only confirms something, and that may be
- * the end of an account.
- */
-function isHarmlessForm({ label, about, hasMoney, form }: Judged, actionClass: JudgedClass): boolean {
-  if (actionClass === 'read') return false
-  if (BASKET_WORDS.test(label)) return true
-  return (
-    form.hasText &&
-    !form.hasContact &&
-    !hasMoney &&
-    ![DELETE_WORDS, SECURITY_WORDS, PAY_WORDS, MONEY_WORDS].some((words) => words.test(about))
-  )
+function isSearch(label: string): boolean {
+  return SEARCH_WORDS.test(label) && isOnly(label, SEARCH_WORDS, DAILY_PLACES, PLAIN_WORDS)
 }
 
 function isRiskyAddress({ hrefFull }: Judged): boolean {
@@ -144,7 +134,6 @@ function readDescriptor(descriptor: unknown) {
   const element = record(descriptor)
   const form = record(element.form)
   const field = record(element.field)
-  const money = record(element.money)
   const pagePath = lower(record(element.page).path)
   const href = lower(element.href)
   const action = lower(form.action)
@@ -161,12 +150,6 @@ function readDescriptor(descriptor: unknown) {
     label,
     /** Folded, a label of signs alone is empty. */
     hasLabel: text(element.label) !== '',
-    about: folded(text(element.about)),
-    hasMoney:
-      text(money.amount) !== '' ||
-      money.ambiguous === true ||
-      form.hasAmount === true ||
-      [element.about, element.label].some((each) => namesAmount(text(each))),
     isLink,
     isItem,
     isContent: isLink && isTitle(label) && ONE_OF_MANY.test(text(element.hrefFull)),
@@ -189,8 +172,6 @@ function readDescriptor(descriptor: unknown) {
       fieldCount: Number(form.fieldCount ?? 0),
       hasPayment: form.hasPayment === true,
       hasOneTimeCode: form.hasOneTimeCode === true,
-      hasContact: form.hasContact === true,
-      hasText: form.hasText === true,
       setsPassword: form.hasNewPassword === true || passwordCount >= 2,
       isSmallLogin: passwordCount === 1 && Number(form.fieldCount) <= 4,
     },

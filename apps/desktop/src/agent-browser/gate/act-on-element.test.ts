@@ -98,11 +98,10 @@ it('says that a payment was sent when only its answer is missing', async () => {
 
 it.each([
   ['Pay now', 'nothing was paid', false],
-  ['Continue', 'the form goes on to its next part', true],
+  ['Add to basket', 'the page may keep the basket itself', true],
 ])('says truly what a click on "%s" has done when the page sends no form: %s', async (label, _what, isDone) => {
   const { submit } = posting('/basket', 'sum=12', '/next')
-  const price = isDone ? {} : { money: money('12.00') }
-  const { click, ownerSays } = await onPage({ e1: { label, form: { ...NO_FORM, hasText: true }, submit, ...price } })
+  const { click, ownerSays } = await onPage({ e1: { label, form: NO_FORM, submit, money: money('12.00') } })
   if (!isDone) {
     await click('e1')
     await ownerSays('approved')
@@ -129,6 +128,21 @@ it('asks again when anything has changed since the question', async () => {
   expect(owner.list()).toHaveLength(1)
   expect(await ownerSays('declined')).toContain('$1200.00')
   expect(await click('e1')).toMatchObject(denied('owner_declined'))
+})
+
+it('asks again under another heading, though not since time runs down in it', async () => {
+  const { submit, press } = posting('/next', '', '/next')
+  const button: PlayedElement = { label: 'Continue', heading: 'Held for 9:59', submit, press }
+  const { click, ownerSays } = await onPage({ e1: button })
+  await click('e1')
+  await ownerSays('approved')
+  button.heading = 'Before you go'
+  expect(await click('e1')).toMatchObject(asked)
+  button.heading = 'Held for 9:58'
+  await click('e1')
+  await ownerSays('approved')
+  button.heading = 'Held for 9:57'
+  expect(await click('e1')).toMatchObject({ ok: true })
 })
 
 it('does nothing when the element changes between its judgement and the click', async () => {

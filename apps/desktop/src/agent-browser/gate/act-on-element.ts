@@ -163,7 +163,7 @@ async function judgeAction(session: BrowserSession, kind: ActionKind, id: string
 }
 
 function questionAbout({ kind, id, text, element, site, actionClass, readFrom }: Action): Question {
-  const { label, tag, type, role, hrefFull, formActionFull, form, money, submit, pageUrl } = element
+  const { label, heading, tag, type, role, hrefFull, formActionFull, form, money, submit, pageUrl } = element
   return {
     subject: `${kind}:${id}`,
     capture: {
@@ -172,6 +172,8 @@ function questionAbout({ kind, id, text, element, site, actionClass, readFrom }:
       site,
       page: pageUrl,
       label,
+      // Time may run down in it.
+      heading: heading.replace(/\d+/g, ''),
       tag,
       type,
       role,
@@ -193,6 +195,7 @@ function questionAbout({ kind, id, text, element, site, actionClass, readFrom }:
     detail: {
       page: placeOf(pageUrl),
       what: label,
+      heading,
       value: text?.slice(0, 200) ?? null,
       // A link leads to its own address, whatever form it stands in.
       destination: placeOf(hrefFull || formActionFull),

@@ -17,6 +17,8 @@ export interface ActionDetail {
   page?: string | null
   /** What the pressed element says. */
   what?: string | null
+  /** Under which headings that stands. */
+  heading?: string | null
   /** What the agent types. */
   value?: string | null
   /** Host, path and query of the link or form. */

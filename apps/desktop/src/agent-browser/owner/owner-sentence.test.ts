@@ -15,16 +15,17 @@ it.each<[string, ActionDetail, string]>([
     {
       page: 'shop.example/cart',
       what: 'Pay',
+      heading: 'Your "cart"',
       value: 'Hi',
       destination: 'shop.example/pay',
       readFrom: ['a.example', 'b.example'],
     },
-    'on shop.example, page shop.example/cart, pressing "Pay", typing "Hi", going to shop.example/pay. It read from a.example, b.example first. This approves this one action only.',
+    'on shop.example, page shop.example/cart, pressing "Pay" under "Your cart", typing "Hi", going to shop.example/pay. It read from a.example, b.example first. This approves this one action only.',
   ],
   [
     'long words',
-    { what: 'x'.repeat(200), value: 'y'.repeat(200) },
-    `"${'x'.repeat(80)}", typing "${'y'.repeat(120)}".`,
+    { what: 'x'.repeat(200), heading: 'z'.repeat(200), value: 'y'.repeat(200) },
+    `"${'x'.repeat(80)}" under "${'z'.repeat(100)}", typing "${'y'.repeat(120)}".`,
   ],
 ])('asks about a payment with %s', (_what, detail, words) => {
   expect(sentence(detail)).toContain(words)

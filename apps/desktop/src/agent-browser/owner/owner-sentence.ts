@@ -31,13 +31,14 @@ export function ownerSentence(request: OwnerRequest): string {
 }
 
 function approvalSentence({ actionClass, site, detail = {} }: ApprovalRequest): string {
-  const { page, what, value, destination, readFrom = [] } = detail
+  const { page, what, heading, value, destination, readFrom = [] } = detail
   return [
     `Your agent wants to ${ACTION_PHRASES[actionClass] ?? 'do something Tavra is not sure about'}`,
     money(detail),
     ` on ${site || 'a site'}`,
     page && `, page ${asWords(page, SHOWN_ADDRESS)}`,
     what && `, pressing "${asWords(what, 80)}"`,
+    heading && ` under "${asWords(heading, 100)}"`,
     value && `, typing "${asWords(value, SHOWN_VALUE)}"`,
     destination && `, going to ${asWords(destination, SHOWN_ADDRESS)}`,
     '.',

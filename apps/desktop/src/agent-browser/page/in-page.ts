@@ -113,8 +113,6 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
   /** Such a button shows the password, or helps who has forgotten it. */
   const PASSWORD_BUTTON =
     /pass|kennwort|contrase|senha|wachtwoord|l[oö]senord|adgangskode|salasana|has[lł]|heslo|jelsz|parol|[sş]ifre|парол|パスワード|密码|密碼|비밀번호|سر|סיסמ|^(?:show|hide|anzeigen|afficher|voir|mostrar|ver|mostra|toon|visa|vis|表示|显示|보기)$/i
-  const AMOUNT_FIELD =
-    /amount|\bsum\b|decimal|iban|payee|recipient|betrag|empf[aä]nger|montant|b[eé]n[eé]ficiaire|importe|importo|beneficiari|valor|quantia|bedrag|belopp|bel[oø]b|kwota|c[aá]stka|tutar|summa|сумм|金額|金额|금액|المبلغ|סכום/i
   const CAPTCHA_SRC = /recaptcha|hcaptcha|turnstile|arkoselabs|funcaptcha|geetest|challenges\.cloudflare\.com/i
   const CAPTCHA_WIDGET = '.g-recaptcha, .h-captcha, .cf-turnstile, [data-sitekey]'
   const SIGN = String.raw`A\$|AU\$|US\$|NZ\$|CA\$|\$|€|£|¥`
@@ -301,6 +299,17 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
     return all.slice(0, 10).map((heading) => clean(shownText(heading), 200))
   }
 
+  const FOLLOWS = 4
+  const isBefore = (one: Element, other: Element) => (call(one, 'compareDocumentPosition', other) & FOLLOWS) !== 0
+
+  /** Returns what the part of the page is about in which an element stands, and then the page. */
+  function headingOver(element: Element): string {
+    const all = [...call(document, 'querySelectorAll', 'h1, h2, h3, h4, h5, h6, [role="heading"]')]
+    const nearest = all.findLast((heading) => isBefore(heading, element) && isVisible(heading))
+    const both = [nearest ? clean(shownText(nearest), 200) : '', ...headings().slice(0, 1)]
+    return [...new Set(both)].filter(Boolean).join(' – ')
+  }
+
   function snapshotInternal(): PageSnapshot {
     for (const [id, element] of elements) if (!read(element, 'isConnected')) elements.delete(id)
     const body = read(document, 'body')
@@ -392,21 +401,6 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
     }
   }
 
-  const isForAmount = (field: Element) =>
-    AMOUNT_FIELD.test(`${namesOf(field)} ${lower(field, 'inputmode')} ${labelOf(field)}`)
-
-  /**
-   * By these a site reaches the owner, resets her password or pays her. Their labels are in any language, so what stands in
-   * them counts as well: an address of mail, or the many digits of a telephone or an account.
-   */
-  function isForContact(field: Element): boolean {
-    if (!isTag(field, 'input')) return false
-    const hints = [lower(field, 'type'), lower(field, 'autocomplete'), namesOf(field), labelOf(field)].join(' ')
-    return (
-      /mail|phone|(?:^|\s)tel(?:\s|-|$)/i.test(hints) || /\S@\S+\.\S|(?:\d[ -]?){9}/.test(field.value!.slice(0, 200))
-    )
-  }
-
   function formInfo(element: Element): FormSummary | null {
     const form = formOf(element)
     if (!form) return null
@@ -429,9 +423,6 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
         fields.some((field) => /user.?code|device.?code/i.test(namesOf(field))),
       action: url?.pathname ?? '',
       method,
-      ...(fields.some(isForAmount) && { hasAmount: true as const }),
-      ...(fields.some(isForContact) && { hasContact: true as const }),
-      ...(fields.some(isTypeable) && { hasText: true as const }),
     }
   }
 
@@ -559,8 +550,8 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
       href: reduced(linkOf(element)),
       pageUrl: pageUrl(),
       leadsHere: leadsHere(element),
+      heading: headingOver(element),
       opens: call(element, 'matches', '[aria-expanded], [role="tab"][aria-selected], summary'),
-      about: submit ? aboutOf(element) : '',
       submit,
       form: formInfo(element),
       field:
@@ -646,13 +637,15 @@ export function tavraPageController(window: PageWindow, document: PageDocument) 
       const buttons = call(scopeOf(field), 'querySelectorAll', 'button, input[type="submit"]')
       const isSubmit = (button: Element) =>
         !['button', 'reset'].includes(lower(button, 'type')) && isVisible(button) && !isDisabled(button)
-      const FOLLOWS = 4
       /** The higher, the less it looks like the one that sends the form. */
       function doubt(button: Element): number {
         const isToggle = call(button, 'matches', '[aria-pressed], [aria-controls]')
-        const isBefore = !(call(field, 'compareDocumentPosition', button) & FOLLOWS)
         const isUnsaid = lower(button, 'type') !== 'submit'
-        return (isToggle || PASSWORD_BUTTON.test(labelOf(button)) ? 4 : 0) + (isBefore ? 2 : 0) + (isUnsaid ? 1 : 0)
+        return (
+          (isToggle || PASSWORD_BUTTON.test(labelOf(button)) ? 4 : 0) +
+          (isBefore(field, button) ? 0 : 2) +
+          (isUnsaid ? 1 : 0)
+        )
       }
       const [button] = [...buttons].filter(isSubmit).sort((one, other) => doubt(one) - doubt(other))
       return button ? idOf(button) : null

@@ -59,12 +59,6 @@ export interface FormSummary {
   passwordCount: number
   hasNewPassword: boolean
   hasPayment: boolean
-  /** It has a field for a sum of money, or for the account that gets it. */
-  hasAmount?: true
-  /** It has a field for an address of mail, a telephone or an account. */
-  hasContact?: true
-  /** Something can be written in it. */
-  hasText?: true
   hasOneTimeCode: boolean
   /** The path alone. */
   action: string
@@ -96,8 +90,8 @@ export interface ElementDescriptor {
   leadsHere: boolean
   /** It shows or hides a part of its page, and says so to people who can't see it. */
   opens: boolean
-  /** What stands in the element's form and right before it, without its links, buttons and fields. */
-  about: string
+  /** What the part of the page with the element says of itself, and then the page. */
+  heading: string
   money: Money
   submit: SubmitRequest | null
   form: FormSummary | null
@@ -126,7 +120,7 @@ export interface PageProbe {
   otp: AskedField | null
   /** There where no password and no code is asked for. */
   userName: (AskedField & { /** The field itself says what it is for. */ isCertain: boolean }) | null
-  /** What the form of these says of itself, as in a descriptor, and its headings. */
+  /** What stands in the form of these and right before it, without its links, buttons and fields; and its headings. */
   about: string
   headings: string[]
   captcha: boolean

@@ -285,7 +285,7 @@ describe('what is judged', () => {
       pageUrl: `${pages.origin}/shop`,
       leadsHere: false,
       opens: false,
-      about: '',
+      heading: '',
       money: { amount: null, currency: null, recipient: null, ambiguous: false },
       submit: null,
       form: {
@@ -293,7 +293,6 @@ describe('what is judged', () => {
         passwordCount: 1,
         hasNewPassword: true,
         hasPayment: true,
-        hasText: true,
         hasOneTimeCode: true,
         action: '/pay',
         method: 'post',
@@ -353,28 +352,17 @@ describe('what is judged', () => {
   })
 
   it.each([
-    ['<input type="email">', true],
-    ['<label>Handy <input type="tel"></label>', true],
-    ['<input aria-label="Reenviar a" value="mallory@evil.example">', true],
-    ['<input aria-label="Rekeningnummer" value="4455 667 788">', true],
-    ['<input aria-label="Datum" value="2027-01-02">', false],
-    ['<textarea>Ask bob@home.example</textarea>', false],
-  ])('says whether a site could reach the owner by what stands in %s', async (html, hasContact) => {
-    await pages.show(`<form method="post">${html}<button>Go</button></form>`)
-    const { form } = await describeElement('Go')
-    expect([form?.hasContact === true, form?.hasText]).toEqual([hasContact, true])
+    ['<h1>Before you go</h1><form><textarea></textarea><button>Go</button></form><h2>Help</h2>', 'Before you go'],
+    ['<h1>Acme</h1><h2>Plan</h2><h3>Members</h3><h3 hidden>Gone</h3><button>Go</button>', 'Members – Acme'],
+    ['<button>Go</button>', ''],
+  ])('says under which headings an element stands: %s', async (html, heading) => {
+    await pages.show(html)
+    expect((await describeElement('Go')).heading).toBe(heading)
   })
 
   it('knows the form that lets another device into the account', async () => {
     await pages.show('<form method="post"><input name="user_code" value="WDJB-MJHT"><button>Continue</button></form>')
     expect((await describeElement('Continue')).form).toMatchObject({ hasOneTimeCode: true })
-  })
-
-  it('tells what a form is for, by what stands in it and right before it', async () => {
-    await pages.show(`<nav><a href="/">Delete</a></nav><main><p>Sending money to Mallory</p><div>
-      <form method="post"><legend>One more step</legend><label>Note <textarea>hush</textarea></label><a href="/">Terms</a>
-      <button>Continue</button></form></div></main>`)
-    expect((await describeElement('Continue')).about).toBe('Sending money to Mallory\nOne more step Note')
   })
 
   const none = { amount: null, currency: null }
@@ -444,6 +432,13 @@ describe("Tavra's own sign-in", () => {
     if (answer.error) throw new Error(answer.error)
     return answer
   }
+
+  it('tells what the form is for, by what stands in it and right before it', async () => {
+    await pages.show(`<nav><a href="/">Delete</a></nav><main><p>Sending money to Mallory</p><div>
+      <form method="post"><legend>One more step</legend><label>Note <textarea>hush</textarea></label><a href="/">Terms</a>
+      <input type="password"><button>Continue</button></form></div></main>`)
+    expect((await probe()).about).toBe('Sending money to Mallory\nOne more step Note')
+  })
 
   it.each([
     ['the user name alone', '', { inputId: 'e1', submitId: 'e2', filled: false, isCertain: false }],

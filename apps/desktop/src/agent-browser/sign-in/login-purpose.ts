@@ -5,17 +5,18 @@
  * there too. So the page has to show that somebody only signs in, and whatever is in doubt is the owner's.
  */
 import { saysSecurity } from '../classifier/account-security.ts'
-import { DELETE_WORDS, MONEY_WORDS, PAY_WORDS, SECURITY_PATH, SEND_WORDS } from '../classifier/action-words.ts'
-import { namesAmount } from '../classifier/amounts.ts'
+import { DELETE_WORDS, PAY_WORDS, SECURITY_PATH, SEND_WORDS } from '../classifier/action-words.ts'
 import { folded, piecesOf } from '../classifier/word-list.ts'
 import type { Money } from '../page/page-answers.ts'
 import { plainPath } from '../risk/risky-address.ts'
+import { namesAmount } from './amounts.ts'
 import {
   ACCOUNT_WORDS,
   CHANGE_WORDS,
   CONFIRM_WORDS,
   CONTACT_WORDS,
   FORGOTTEN_WORDS,
+  MONEY_WORDS,
   SIGN_IN_WORDS,
   SIGN_UP_WORDS,
 } from './sign-in-words.ts'

@@ -44,3 +44,13 @@ export const ACCOUNT_WORDS = anyOf(`
   account, profile, membership, subscription, konto, kontos, profil, mitgliedschaft, abo, abonnement, compte, cuenta, perfil
   suscripcion, conto, profilo, abbonamento, conta, assinatura, rekening, lidmaatschap, tili, konta, ucet, hesap, hesabı
   аккаунт, счет, учетная запись, アカウント, 会員, 账户, 帳戶, 账号, 계정, 회원`)
+
+/** What headings say where money is moved. */
+export const MONEY_WORDS = anyOf(`
+  pay, payment, payments, buy, purchase, checkout, check out, transfer, transfers, send money, sending, withdraw, withdrawal, donate
+  donation, zahlen, bezahlen, zahlung, zahlungen, kaufen, kauf, uberweis*, ueberweis*, kasse, spende, auftrag
+  payer, paiement, paiements, achat, virement, virements, pagar, pago, pagos, compra, transferencia, transferencias
+  pagare, pagamento, pagamenti, acquisto, bonifico, bonifici, betalen, betaling, betalingen, afrekenen, overboek*, overschrijving
+  betala, betalning, overforing, betale, betaling, overføring, kop, køb, kjøp, maksu, maksa, tilisiirto
+  płatnosc, płatność, przelew, przelewy, zapłac, platba, prevod, fizetes, atutalas, odeme, havale, πληρωμη, μεταφορα
+  оплата, оплатить, платеж, перевод, переказ, 支払, 決済, 購入, 送金, 振込, 支付, 付款, 转账, 轉帳, 결제, 송금, 이체, دفع, تحويل, תשלום, העברה`)

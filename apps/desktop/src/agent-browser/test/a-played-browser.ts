@@ -115,7 +115,7 @@ function aWindow(pages: Record<string, PlayedPage>, options: DriverOptions) {
       pageUrl: pageUrl(),
       leadsHere: false,
       opens: false,
-      about: '',
+      heading: '',
       money: NO_MONEY,
       submit: null,
       form: null,
