@@ -100,7 +100,7 @@ it('keeps a vault on this computer, locks it whenever the owner leaves, and has 
 
 it('opens what a link names, and after its page hung shows a locked vault, with nothing left in the clipboard', async () => {
   const computer = aComputer()
-  const app = await startApp(computer)
+  const app = await startApp(computer, { pageAnswerMs: 5000 })
   const page = await app.page()
   await startHere(page)
   const [saved] = await Promise.all([page.waitForRequest(/\/api\/items\//), addLogin(page, LOGIN)])
@@ -126,7 +126,7 @@ it('opens what a link names, and after its page hung shows a locked vault, with 
   })
   app.person.lockScreen()
   await expect.poll(app.person.clipboard.readText).toBe('')
-  await expect.poll(async () => (await app.page()) === page, { timeout: 5000 }).toBe(false)
+  await expect.poll(async () => (await app.page()) === page).toBe(false)
   await signIn(await app.page())
   await app.quit()
 })

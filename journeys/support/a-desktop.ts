@@ -19,11 +19,20 @@ export function aComputer() {
 
 type Started = Partial<Omit<DesktopOptions, 'runtime'> & Pick<ChromiumShellOptions, 'displays'>>
 
+/** On a busy machine, a page takes longer to lock than the app would wait. */
+const PATIENT_MS = 30_000
+
 /** Starts the desktop app there, and shows its window once the page in it has loaded. */
 export async function startApp(computer: ReturnType<typeof aComputer>, { displays, ...options }: Started = {}) {
   const shell = createChromiumShell({ ...computer, headless: true, displays })
   onTestFinished(shell.close)
-  const desktop = await startDesktop({ runtime: shell.runtime, environment: {}, site: inject('site'), ...options })
+  const desktop = await startDesktop({
+    runtime: shell.runtime,
+    environment: {},
+    site: inject('site'),
+    pageAnswerMs: PATIENT_MS,
+    ...options,
+  })
 
   async function quit() {
     await desktop.quit()

@@ -47,6 +47,8 @@ export interface DesktopOptions {
   createShieldHost?: (options: ShieldHostOptions) => ShieldHost
   /** Laid over what the app gives that host. */
   shieldHost?: Partial<ShieldHostOptions>
+  /** How long the window's page may take to lock before it is ended. */
+  pageAnswerMs?: number
 }
 
 export interface Desktop {
@@ -74,7 +76,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   const focus = () => vaultWindow?.focus()
 
   const links = createDeepLinkDelivery((link) => vaultWindow?.send('tavra-desktop-deep-link', link))
-  const pageLock = createPageLock({ contents: vaultPage, launchToken })
+  const pageLock = createPageLock({ contents: vaultPage, launchToken, answerMs: options.pageAnswerMs })
   const desktopLock = createDesktopLock({
     // No vault is behind the window's older calls about keys, so no app is ever connected through them.
     keys: createKeyGatewayController(),

@@ -18,16 +18,18 @@ interface PageLockOptions {
   contents: () => Pick<DesktopContents, 'send' | 'forcefullyCrashRenderer'> | null
   /** Only the script that stands between page and main process knows it. */
   launchToken: string
+  /** How long a page that has loaded may take to lock. */
+  answerMs?: number
 }
 
-export function createPageLock({ contents, launchToken }: PageLockOptions) {
+export function createPageLock({ contents, launchToken, answerMs = ANSWER_MS }: PageLockOptions) {
   const gate = createLockGate(ask)
   let asked: { requestId: string; timer: NodeJS.Timeout } | null = null
   let isReady = false
 
   function ask() {
     const requestId = randomBytes(12).toString('hex')
-    const mostMs = isReady ? ANSWER_MS : LOADING_MS
+    const mostMs = isReady ? answerMs : LOADING_MS
     asked = { requestId, timer: setTimeout(hearWhatWaits, mostMs - HEARING_MS).unref() }
     contents()?.send('tavra-desktop-lock', requestId)
   }
