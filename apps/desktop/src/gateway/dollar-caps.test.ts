@@ -1,5 +1,5 @@
 import type { ServerResponse } from 'node:http'
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { aCloudAdmission } from '../cloud-tickets/admission/test/a-cloud-admission.ts'
 import { aDearProvider } from './test/a-dear-provider.ts'
 import { aGateway, CHAT_ROUTE, MESSAGES } from './test/a-gateway.ts'
@@ -145,3 +145,45 @@ it('holds a cap against an app that leaves before any answer can tell its price'
   // What the first has cost beyond its hold, nobody gets to know.
   expect(charged.dollars).toBeLessThan(10 + 2 * charged.most)
 })
+
+const AN_HOUR_MS = 3_600_000
+
+it.each(['an app', 'a cloud ticket'])(
+  'ends a call of %s at its expiry, also after a wait for another',
+  async (kind) => {
+    let now = Date.now()
+    const expiresAt = now + AN_HOUR_MS
+    const options = { clock: () => now, timeoutMs: AN_HOUR_MS }
+    const answer = vi.fn<(request: unknown, response: ServerResponse) => void>()
+    const { send, view }: { send(): Promise<Response>; view(): unknown } = await (kind === 'an app'
+      ? anApp()
+      : aTicket())
+
+    async function anApp() {
+      const { gateway, provider, connect } = await aGateway(options)
+      provider.answer = answer
+      const app = await connect({ dailySpendCents: 500, expiresAt })
+      return { send: () => app.send(CHAT_ROUTE, DEAR_CALL), view: () => gateway.apps()[0] }
+    }
+    async function aTicket() {
+      const { answers, issue } = await aCloudAdmission(options)
+      answers.toCalls = answer
+      const limits = { dailyCents: 500, lifetimeCents: 500, expiresAt }
+      const ticket = await issue('openai', { models: [DEAR_CALL.model], ...limits })
+      const send = () => ticket.send({ path: CHAT_ROUTE, body: DEAR_CALL })
+      return { send, view: ticket.view }
+    }
+
+    const first = send()
+    await expect.poll(() => answer).toHaveBeenCalledOnce()
+    const { spentTodayNanos } = view() as { spentTodayNanos: number }
+    const ended = vi.fn()
+    const second = send().then(({ status }) => ended(status))
+    await expect.poll(view).toMatchObject({ spentTodayNanos: 2 * spentTodayNanos })
+    now = expiresAt - 50
+    answer.mock.calls[0]![1].destroy()
+    await first
+    await expect.poll(() => ended).toHaveBeenCalledWith(502)
+    await second
+  },
+)

@@ -13,6 +13,7 @@ import type { LimitedCall } from '../../gateway/prices/dearer-calls.ts'
 import type { Charge } from '../../gateway/prices/metered-cost.ts'
 import { openrouterReportedNanos } from '../../gateway/prices/openrouter-costs.ts'
 import { askToWait, forbidRetry } from '../../gateway/requests/answer-refusal.ts'
+import { type CallTimer, startCallTimer } from '../../gateway/requests/call-timer.ts'
 import { passAnswerOn } from '../../gateway/requests/pass-answer-on.ts'
 import { providerHeaders } from '../../gateway/requests/provider-headers.ts'
 import { type CallToSend, sendCall, withKeyFor } from '../../gateway/requests/send-call.ts'
@@ -53,8 +54,7 @@ export function assertGoing(call: CloudCall & { signal?: AbortSignal }, admissio
 
 export async function makeCloudCall(priced: PricedCall, place: CallPlace, admission: CloudCallParts): Promise<void> {
   const { ticket, response } = priced
-  const limitMs = Math.max(1, Math.min(admission.timeoutMs, ticket.expiresAt - admission.clock()))
-  const timer = setTimeout(place.abort, limitMs).unref()
+  const timer = startCallTimer(place, ticket, admission)
   response.once('close', place.abort)
   try {
     const held = await hold(priced, admission)
@@ -63,7 +63,7 @@ export async function makeCloudCall(priced: PricedCall, place: CallPlace, admiss
     const call = { ...priced, ...held, limitId, itemId, signal: place.signal, isSent: false }
     await payFor(call, timer, admission).finally(() => admission.dearerCalls.leave(call))
   } finally {
-    clearTimeout(timer)
+    timer.stop()
   }
 }
 
@@ -97,13 +97,12 @@ function newOperation({ ownerId, id: ticketId }: CloudTicket, { clock }: CloudCa
 }
 
 /** Makes a call, and lowers what is held for it to what it has cost. */
-async function payFor(call: HeldCall, timer: NodeJS.Timeout, admission: CloudCallParts): Promise<void> {
+async function payFor(call: HeldCall, timer: CallTimer, admission: CloudCallParts): Promise<void> {
   const { dearerCalls } = admission
   let charge: Charge | null = null
   try {
     await dearerCalls.enter(call, () => leftNanos(call, admission))
-    // It may have waited for minutes, and its answer needs all of its time.
-    timer.refresh()
+    timer.restart()
     charge = await lendKey(call, admission)
   } catch (error) {
     const costNanos = call.isSent ? dearerCalls.charge(call, null, call.usage.terms).nanos : 0

@@ -17,6 +17,7 @@ import type { LimitedCall } from '../prices/dearer-calls.ts'
 import { NANOS_PER_CENT } from '../prices/nano-dollars.ts'
 import { utcDay } from '../utc-day.ts'
 import { answerRefusal, askToWait, forbidRetry } from './answer-refusal.ts'
+import { startCallTimer } from './call-timer.ts'
 import { type Call, type CheckedCall, checkBody, checkHead, refuseFor } from './check-call.ts'
 import { mayFlow, readFlowPolicy } from './flow-check.ts'
 import { type AppRequest, assertUsable, type GatewayParts, refusalOf } from './gateway-parts.ts'
@@ -71,8 +72,7 @@ async function makeCall(call: CheckedCall, place: CallPlace, gateway: GatewayPar
   const { connection, response, usage, bound } = call
   // The app may have given up since. Then nothing is counted.
   if (response.destroyed) refuse(423, 'gateway_interrupted')
-  const limitMs = Math.min(gateway.timeoutMs, connection.expiresAt - gateway.clock())
-  const timer = setTimeout(place.abort, limitMs).unref()
+  const timer = startCallTimer(place, connection, gateway)
   response.once('close', place.abort)
   try {
     const operation = await reserve(call, gateway)
@@ -81,8 +81,7 @@ async function makeCall(call: CheckedCall, place: CallPlace, gateway: GatewayPar
     let counts: UsageFields | null = null
     try {
       if (limited) await gateway.dearerCalls.enter(limited, () => leftNanos(operation, gateway))
-      // It may have waited for minutes, and its answer needs all of its time.
-      timer.refresh()
+      timer.restart()
       counts = await lendKey(call, place, gateway)
     } finally {
       const { cost, reached } = call.isSent
@@ -95,7 +94,7 @@ async function makeCall(call: CheckedCall, place: CallPlace, gateway: GatewayPar
       if (bound) Object.assign(usage, { reason, cost })
     }
   } finally {
-    clearTimeout(timer)
+    timer.stop()
   }
 }
 
