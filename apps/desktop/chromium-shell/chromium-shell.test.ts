@@ -69,6 +69,8 @@ beforeAll(async () => {
     const { pathname } = new URL(request.url)
     if (pathname === '/hostile') return html(`<script>${HOSTILE_SCRIPT}</script>`)
     if (pathname === '/copying') return html(`<script>${COPYING_SCRIPT}</script>`)
+    if (pathname === '/restless')
+      return html(`<form action="https://elsewhere.example/"></form><script>document.forms[0].submit()</script>`)
     if (pathname === '/moved') return Response.redirect('https://elsewhere.example/moved')
     if (pathname === '/unreachable') throw new TypeError('fetch failed')
     if (pathname === '/too-long') return new Response(new Uint8Array(100_000_000))
@@ -209,6 +211,12 @@ it.each([
     await page.evaluate(() => new Promise((done) => setTimeout(done, 100, Reflect.get(globalThis, 'isSame')))),
   ).toBe(true)
   await expect.poll(() => page.context().pages()).toHaveLength(1)
+})
+
+it('a page that is kept from going on while it loads has loaded', async () => {
+  await window.loadURL('tavraapp://app/restless')
+  expect(events).toContain('will-navigate https://elsewhere.example/?')
+  expect(window.webContents.getURL()).toBe('tavraapp://app/restless')
 })
 
 it('a link within the app leads on', async () => {

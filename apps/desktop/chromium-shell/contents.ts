@@ -174,7 +174,9 @@ export class Contents extends EventEmitter implements DesktopContents, SiteConte
 
   loadURL(address: string): Promise<void> {
     const loading = this.#ensurePage().then(async ({ page }) => {
-      await page.goto(toShown(address), { timeout: 0 })
+      await page.goto(toShown(address), { timeout: 0, waitUntil: 'commit' })
+      // A page that is kept from going on elsewhere while it loads never reaches its end.
+      await Promise.race([page.waitForLoadState('load', { timeout: 0 }), this.#stopsLoading()])
     })
     // As in Electron, nobody has to look.
     loading.catch(() => {})
@@ -196,13 +198,17 @@ export class Contents extends EventEmitter implements DesktopContents, SiteConte
     return this.#isLoading
   }
 
+  async #stopsLoading() {
+    if (this.#isLoading) await once(this, 'did-stop-loading')
+  }
+
   stop() {
     this.#open?.stop()
   }
 
   async executeJavaScriptInIsolatedWorld(world: number, scripts: { code: string }[]): Promise<unknown> {
     // As in Electron, which also tells nothing of a script that fails.
-    if (this.#isLoading) await once(this, 'did-stop-loading')
+    await this.#stopsLoading()
     return this.#open?.runIn(String(world), scripts.map(({ code }) => code).join('\n'))
   }
 
