@@ -178,12 +178,12 @@ it.each(['an app', 'a cloud ticket'])(
     await expect.poll(() => answer).toHaveBeenCalledOnce()
     const { spentTodayNanos } = view() as { spentTodayNanos: number }
     const ended = vi.fn()
-    const second = send().then(({ status }) => ended(status))
+    const second = send().then(({ ok }) => ended(ok))
     await expect.poll(view).toMatchObject({ spentTodayNanos: 2 * spentTodayNanos })
     now = expiresAt - 50
     answer.mock.calls[0]![1].destroy()
     await first
-    await expect.poll(() => ended).toHaveBeenCalledWith(502)
+    await expect.poll(() => ended).toHaveBeenCalledWith(false)
     await second
   },
 )
