@@ -101,11 +101,15 @@ async function losePatienceAfter(path: string) {
 let lastPartition = 0
 
 /** A window in which only the first site is allowed. */
-async function aDriver(options: Partial<DriverOptions> = {}) {
+async function aDriver({ allowNavigation, ...options }: Partial<DriverOptions> = {}) {
   const requests: PageRequest[] = []
+  let wayCount = 0
   const driver = await createDriver({
     partition: `tavra-browser-${lastPartition++}`,
-    allowNavigation: (url) => url.startsWith(site),
+    allowNavigation(...way) {
+      wayCount++
+      return allowNavigation?.(...way) ?? way[0].startsWith(site)
+    },
     allowRequest(request) {
       requests.push(request)
       return request.url.startsWith(site) || request.url.startsWith(site.replace('http', 'ws'))
@@ -124,10 +128,17 @@ async function aDriver(options: Partial<DriverOptions> = {}) {
     const { elements, document } = await read()
     const { id = '' } = elements.find((element) => element.label === label) ?? {}
     expect(await callPage(driver, 'click', [id], document)).toMatchObject({ ok: true })
+  }
+
+  /** Clicks, and returns whether there is a page where that leads. A busy machine is slow to set out. */
+  async function follow(label: string): Promise<boolean> {
+    const before = wayCount
+    await click(label)
+    await expect.poll(() => wayCount).toBeGreaterThan(before)
     return driver.settle()
   }
 
-  return { driver, requests, read, click }
+  return { driver, requests, read, click, follow }
 }
 
 const titles = () =>
@@ -135,7 +146,7 @@ const titles = () =>
 
 describe('a window of the agent browser', () => {
   it('is hidden, shows a page of the site, and names that site itself', async () => {
-    const { driver, read, click } = await aDriver()
+    const { driver, read, follow } = await aDriver()
     expect(driver.url()).toBe('')
     await expect(read()).rejects.toThrow('there is no page')
     expect(await driver.navigate(`${site}/`)).toBe(true)
@@ -146,7 +157,7 @@ describe('a window of the agent browser', () => {
     driver.reveal()
     expect(titles()).toEqual([{ title, visible: true }])
 
-    expect(await click('Next')).toBe(true)
+    expect(await follow('Next')).toBe(true)
     expect(driver.url()).toBe(`${site}/next`)
     expect(await driver.navigate(`${site}/next#part`)).toBe(true)
     expect(await (await shell.page(title)).textContent('h1')).toBe('Next')
@@ -230,13 +241,12 @@ describe('what a page sends', () => {
   })
 
   it.each(['Send', 'Empty'])('has the digest that its form was judged by: %s', async (label) => {
-    const { driver, requests, read } = await aDriver()
+    const { driver, requests, read, follow } = await aDriver()
     await driver.navigate(`${site}/form`)
     const { elements, document } = await read()
     const { id } = elements.find((element) => element.label === label)!
     const info = await callPage(driver, 'submitInfo', [id], document)
-    await callPage(driver, 'click', [id], document)
-    expect(await driver.settle()).toBe(true)
+    expect(await follow(label)).toBe(true)
     const digest = createHash('sha256')
       .update(info.error ? '' : info.submit!.body)
       .digest('hex')
@@ -250,9 +260,9 @@ describe('a way that is refused', () => {
     ['Link', '/link'],
     ['Redirect', '/redirected'],
   ])('leaves the page where it is and is told once: %s', async (label, address) => {
-    const { driver, read, click } = await aDriver()
+    const { driver, read, follow } = await aDriver()
     await driver.navigate(`${site}/out`)
-    expect(await click(label)).toBe(true)
+    expect(await follow(label)).toBe(true)
     expect(await read()).toMatchObject({ url: `${site}/out` })
     expect(driver.takeBlocked()).toEqual([other + address])
     expect(driver.takeBlocked()).toEqual([])
@@ -308,9 +318,9 @@ describe('a page that', () => {
     ['Nothing', true],
     ['Nowhere', false],
   ])('is left by a click on %s, or not: %s', async (label, isThere) => {
-    const { driver, click } = await aDriver({ allowNavigation: () => true, allowRequest: () => true })
+    const { driver, follow } = await aDriver({ allowNavigation: () => true, allowRequest: () => true })
     await driver.navigate(`${site}/files`)
-    expect(await click(label)).toBe(isThere)
+    expect(await follow(label)).toBe(isThere)
   })
 
   it('shows dialogs and refuses to be left holds up nobody', async () => {
