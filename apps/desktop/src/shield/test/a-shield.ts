@@ -1,6 +1,7 @@
 import { mkdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { createDurableRowsStore, type RowsStore, type Transact } from '@orvane-tavra/durable-rows'
+import { finishProof } from '@orvane-tavra/web-core/accounts'
 import { onTestFinished, vi } from 'vitest'
 import { aFolder } from '../../../../../packages/local-agents/test/a-folder.ts'
 import type { startAccountServer } from '../../../../server/test/account-server.ts'
@@ -71,12 +72,17 @@ export async function aShield(server: Server, { cloud, ...changes }: Changes = {
   const options: ShieldHostOptions = {
     dataDir,
     getOrigin: () => server.url,
-    // Derives the password's key in this process, which is quicker for the weak one of the tests.
+    // Works with the password in this process. To start one for that takes longer than the work.
     async loadCore() {
       const core = await loadCore()
+      class AccountClient extends core.AccountClient {
+        constructor(options: ConstructorParameters<typeof core.AccountClient>[0]) {
+          super({ ...options, finishProof })
+        }
+      }
       const unlockVault: typeof core.unlockVault = (password, bundle, vaults) =>
         core.unlockVault(password, bundle, vaults, { adapter: 'js' })
-      return { ...core, unlockVault }
+      return { ...core, AccountClient, unlockVault }
     },
     launcher: { ...launcher, write: (config) => steps.writeAppConfig(() => launcher.write(config)) },
     promptUnlock,
