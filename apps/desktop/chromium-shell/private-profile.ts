@@ -169,13 +169,15 @@ function createPrivateProfile({ headless }: { headless: boolean }) {
   }
 
   async function openPage(size: Size): Promise<Page> {
+    // A browser that people see ends with its last page. Then the next page needs another, where nobody is signed in.
+    if (!headless && (await running)?.context.pages().length === 0) await close()
     running ??= start()
     const { context, emptyPage } = await running
     await crashing
     opening = context.newPage()
     const page = await opening
     own.add(page)
-    // Only now, since a browser that people see ends with its last page.
+    // Only now, or the browser would end with it.
     await emptyPage?.close()
     await resize(page, size)
     return page
