@@ -12,6 +12,9 @@ import { findChromium } from '../../../scripts/chromium.js'
 /** Opens a window without tabs and address bar. */
 const AS_APP = '--app=data:text/html,'
 
+/** For a browser that needs a window of which people should see as little as can be. */
+export const SMALLEST_WINDOW = [AS_APP, '--window-position=0,0', '--window-size=1,1']
+
 export interface Size {
   width: number
   height: number

@@ -8,6 +8,7 @@ import { setTimeout } from 'node:timers/promises'
 import { chromium, type Page } from 'playwright'
 import { findChromium } from '../../../scripts/chromium.js'
 import type { DesktopRuntime } from '../src/runtime/desktop-runtime.ts'
+import { SMALLEST_WINDOW } from './browser.ts'
 
 const PATIENCE_MS = 1000
 const RIGHTS = ['clipboard-read', 'clipboard-write']
@@ -52,7 +53,7 @@ async function runAlone(expression: string): Promise<string> {
   const context = await chromium.launchPersistentContext('', {
     executablePath: findChromium()!,
     headless: false,
-    args: ['--app=data:text/html,', '--window-position=0,0', '--window-size=1,1'],
+    args: SMALLEST_WINDOW,
     viewport: null,
     permissions: RIGHTS,
     chromiumSandbox: process.getuid?.() !== 0,

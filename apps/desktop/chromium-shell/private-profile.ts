@@ -11,7 +11,7 @@ import { setTimeout } from 'node:timers/promises'
 import { type BrowserContext, type CDPSession, chromium, type Page } from 'playwright'
 import { findChromium } from '../../../scripts/chromium.js'
 import type { OutgoingRequest, PrivateSession } from '../src/runtime/desktop-runtime.ts'
-import type { Size } from './browser.ts'
+import { type Size, SMALLEST_WINDOW } from './browser.ts'
 import { followPage, type OpenPage, type PageHost } from './open-page.ts'
 import { openSocketProxy } from './socket-proxy.ts'
 
@@ -39,8 +39,6 @@ const RESOURCE_TYPES: Record<string, OutgoingRequest['resourceType']> = {
 
 interface Running {
   context: BrowserContext
-  /** The one with which the browser has started, outside of this profile. */
-  emptyPage: Page | undefined
   endPages(): Promise<void>
   close(): Promise<void>
 }
@@ -110,6 +108,7 @@ function createPrivateProfile({ headless }: { headless: boolean }) {
     const ordinary = await chromium.launchPersistentContext(folder, {
       executablePath: findChromium(),
       headless,
+      viewport: null,
       chromiumSandbox: process.getuid?.() !== 0,
       handleSIGINT: false,
       handleSIGTERM: false,
@@ -119,6 +118,8 @@ function createPrivateProfile({ headless }: { headless: boolean }) {
         // Chromium would otherwise go to this computer without it.
         '--proxy-bypass-list=<-loopback>',
         '--webrtc-ip-handling-policy=disable_non_proxied_udp',
+        // It stays open. A person may close the other, and the browser would end with its last.
+        ...(headless ? [] : SMALLEST_WINDOW),
       ],
     })
     const browser = ordinary.browser()!
@@ -145,7 +146,7 @@ function createPrivateProfile({ headless }: { headless: boolean }) {
       proxy.close()
       await rm(folder, { recursive: true, force: true })
     }
-    return { context, emptyPage: ordinary.pages()[0], endPages, close }
+    return { context, endPages, close }
   }
 
   async function watchRequests(session: CDPSession) {
@@ -169,16 +170,12 @@ function createPrivateProfile({ headless }: { headless: boolean }) {
   }
 
   async function openPage(size: Size): Promise<Page> {
-    // A browser that people see ends with its last page. Then the next page needs another, where nobody is signed in.
-    if (!headless && (await running)?.context.pages().length === 0) await close()
     running ??= start()
-    const { context, emptyPage } = await running
+    const { context } = await running
     await crashing
     opening = context.newPage()
     const page = await opening
     own.add(page)
-    // Only now, or the browser would end with it.
-    await emptyPage?.close()
     await resize(page, size)
     return page
   }
