@@ -6,7 +6,7 @@ import type { NativeHostConfig } from '../src/config/native-host-config.ts'
 import { createNativeHostMcpServer } from '../src/host/mcp-endpoint.ts'
 
 /** Has a program wait for the host's answer without a limit: it is served by the test, which a busy machine holds up. */
-export const WITH_PATIENCE = '--import=data:text/javascript,AbortSignal.timeout=()=>new AbortController().signal'
+export const WITH_PATIENCE = '--import=data:text/javascript,AbortSignal.timeout=()=>new%20AbortController().signal'
 
 /** Serves the agents of a configuration, as if a browser with an open vault had started the native host. */
 export async function serveOpenVault(config: NativeHostConfig, answers: Partial<ToolService> = {}) {

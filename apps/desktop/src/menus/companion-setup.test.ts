@@ -3,11 +3,11 @@ import { readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { programArguments } from '@orvane-tavra/mcp-native-host'
-import { expect, it, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { loadNativeHostConfig } from '../../../mcp-native-host/src/config/load-config.ts'
 import { aHome } from '../../../mcp-native-host/test/a-home.ts'
 import { aFreePort } from '../../../mcp-native-host/test/a-native-host.ts'
-import { serveOpenVault } from '../../../mcp-native-host/test/an-open-vault.ts'
+import { serveOpenVault, WITH_PATIENCE } from '../../../mcp-native-host/test/an-open-vault.ts'
 import type { DesktopRuntime } from '../runtime/desktop-runtime.ts'
 import { createCompanionSetup } from './companion-setup.ts'
 
@@ -53,6 +53,8 @@ it('connects browsers and AI apps through this program, and keeps what the owner
   expect(allowed_origins).toContain(origin)
   expect((await run(path, origin)).stderr).toContain(`listening on http://127.0.0.1:${port}/mcp`)
 
+  vi.stubEnv('NODE_OPTIONS', WITH_PATIENCE)
+  onTestFinished(() => void vi.unstubAllEnvs())
   await serveOpenVault(await loadNativeHostConfig(join(home, '.orvane-tavra/mcp.json')))
   const bearer = await readFile(join(home, '.orvane-tavra/mcp-authorization-my-agent.txt'), 'utf8')
   const headers = await run(join(scripts, 'orvane-tavra-agent-my-agent-headers'))

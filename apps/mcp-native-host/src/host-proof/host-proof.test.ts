@@ -11,7 +11,7 @@ import { expect, it, onTestFinished, vi } from 'vitest'
 import { aToolService } from '../../../../packages/tavra-mcp/src/test/tool-service.ts'
 import { aHome, thisUser } from '../../test/a-home.ts'
 import { aFreePort } from '../../test/a-native-host.ts'
-import { serveOpenVault } from '../../test/an-open-vault.ts'
+import { serveOpenVault, WITH_PATIENCE } from '../../test/an-open-vault.ts'
 import { endpointUrl, type NativeHostConfig } from '../config/native-host-config.ts'
 import { installNativeHost } from '../install/install-native-host.ts'
 import { answerChallenge, assertHostKnowsToken } from './host-proof.ts'
@@ -42,7 +42,8 @@ async function anImpostor(port: number, answer: Answer): Promise<string[]> {
 
 async function run(program: string, args: string[] = [], input = '') {
   const env = { ...process.env, CONTROL_PLANE_API_KEY: 'key' }
-  const child = spawn(process.execPath, [join(import.meta.dirname, `../../bin/${program}.ts`), ...args], { env })
+  const path = join(import.meta.dirname, `../../bin/${program}.ts`)
+  const child = spawn(process.execPath, [WITH_PATIENCE, path, ...args], { env })
   child.stdin.end(input)
   const [output, errors] = await Promise.all([text(child.stdout), text(child.stderr), once(child, 'close')])
   return { status: child.exitCode, output, errors }
@@ -105,6 +106,8 @@ it('a program that takes the connection and says nothing is left after a few sec
   const { timeout } = AbortSignal
   const waits = vi.spyOn(AbortSignal, 'timeout').mockImplementation(() => timeout.call(AbortSignal, 50))
   onTestFinished(() => waits.mockRestore())
-  await expect(assertHostKnowsToken(endpointUrl(port), AGENT)).rejects.toThrow('another program answers')
+  await expect(assertHostKnowsToken(endpointUrl(port), AGENT)).rejects.toThrow(
+    "a program listens and doesn't answer in time",
+  )
   expect(waits.mock.calls[0]![0]).toBeLessThanOrEqual(5000)
 })

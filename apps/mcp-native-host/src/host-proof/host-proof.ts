@@ -22,6 +22,9 @@ const ANSWER_TIMEOUT_MS = 4000
 export const NOT_RUNNING_HINT =
   'nothing is listening. Open your browser, unlock Orvane Tavra and turn on AI access in its popup: the browser starts the helper'
 
+const SILENT_HINT =
+  "a program listens and doesn't answer in time. Try again when this computer is less busy. If it stays silent, end that program or restart your browser"
+
 const IMPOSTOR_HINT =
   'If you have just run the setup, reload the Orvane Tavra extension in your browser. Otherwise end that program, or run the setup (install-host) again with another --port and give your AI apps the new address'
 
@@ -50,7 +53,7 @@ export async function assertHostKnowsToken(
   }
 }
 
-/** Returns an empty proof if the program that listens gives none in time, and fails if none listens. */
+/** Returns an empty proof if the program that listens gives none, and fails if none answers. */
 async function proofFrom(url: string, challenge: string): Promise<Buffer> {
   try {
     const { headers, body } = await fetch(new URL('/mcp', url), {
@@ -62,7 +65,8 @@ async function proofFrom(url: string, challenge: string): Promise<Buffer> {
     await body?.cancel()
     return Buffer.from(headers.get(PROOF_HEADER) ?? '', 'base64url')
   } catch (error) {
-    const { cause } = error as { cause?: { code?: unknown } }
+    const { name, cause } = error as { name?: unknown; cause?: { code?: unknown } }
+    if (name === 'TimeoutError') throw new HostNotProvedError(`${url}: ${SILENT_HINT}`)
     if (cause?.code === 'ECONNREFUSED') throw new HostNotProvedError(`${url}: ${NOT_RUNNING_HINT}`)
     return Buffer.alloc(0)
   }
