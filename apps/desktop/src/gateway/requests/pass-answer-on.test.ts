@@ -5,6 +5,8 @@ import { aGateway, CHAT, CHAT_ROUTE, MESSAGES, TO_CLAUDE } from '../test/a-gatew
 import { KEY } from '../test/a-lending-vault.ts'
 import { answerAsProvider, sendPieces } from '../test/provider-answers.ts'
 
+const AN_HOUR_MS = 3_600_000
+
 // The last column says whether the app may try the same call again.
 it.each<[string, (response: ServerResponse) => unknown, string, boolean]>([
   ['redirects', (to) => to.writeHead(302, { location: 'https://example.org' }).end(KEY), 'provider_refused', false],
@@ -83,7 +85,7 @@ it('passes an event on when it comes', async () => {
 it('ends a call at its provider when the app leaves, and when it takes too long', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   onTestFinished(() => void vi.useRealTimers())
-  const { provider, connect } = await aGateway({ timeoutMs: 50 })
+  const { provider, connect } = await aGateway({ timeoutMs: AN_HOUR_MS })
   const app = await connect()
   const left = vi.fn()
   provider.answer = (_request, response) => new Promise(() => response.once('close', left))
@@ -95,7 +97,7 @@ it('ends a call at its provider when the app leaves, and when it takes too long'
   await expect.poll(() => left).toHaveBeenCalledTimes(1)
   const late = app.send(CHAT_ROUTE, CHAT)
   await expect.poll(() => provider.requests).toHaveLength(2)
-  vi.advanceTimersByTime(50)
+  vi.advanceTimersByTime(AN_HOUR_MS)
   expect((await late).status).toBe(502)
   await expect.poll(() => left).toHaveBeenCalledTimes(2)
 })
