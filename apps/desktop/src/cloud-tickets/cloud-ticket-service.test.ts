@@ -250,7 +250,8 @@ it('judges a ticket for the browser by its own admission, and ends it once its s
   for (const { live } of [admission, browser]) live.clear()
   await vi.advanceTimersByTimeAsync(15 * SECOND)
   await expect.poll(() => service.relayState(id)).toBe('ended')
-  expect(service.relayState(key.id)).toBe('connected')
+  // Its next line may still have been on its way as the time passed.
+  await expect.poll(() => service.relayState(key.id)).toBe('connected')
 })
 
 it('has no ticket for the browser without one', async () => {

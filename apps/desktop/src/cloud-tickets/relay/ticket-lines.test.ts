@@ -18,7 +18,7 @@ beforeEach(() => {
 })
 afterEach(() => void vi.useRealTimers())
 
-/** Every second of it, the sockets get a moment of real time. */
+/** Every second of it, the sockets get a moment of real time. What needs more of it has to be waited for. */
 async function pass(seconds: number) {
   for (let second = 0; second < seconds; second++) {
     await vi.advanceTimersByTimeAsync(SECOND)
@@ -34,8 +34,8 @@ it('notices within a minute that a waiting line has died silently', async () => 
   // It doesn't hear any more, and so answers nothing.
   relay.lines[0]!.pause()
   await pass(60)
-  expect(relay.lines).toHaveLength(2)
-  expect(service.relayState(id)).toBe('connected')
+  await expect.poll(() => relay.lines).toHaveLength(2)
+  await expect.poll(() => service.relayState(id)).toBe('connected')
   expect(await textOf(await call())).toBe('hello')
 })
 
@@ -104,7 +104,7 @@ it('has six lines at the most while agents come and say nothing sensible, and th
   await pass(3)
   expect([relay.lines.length, relay.free.length]).toEqual([6, 0])
   await pass(20)
-  expect(relay.free).toHaveLength(1)
+  await expect.poll(() => relay.free).toHaveLength(1)
   expect(await textOf(await call())).toBe('hello')
 })
 
@@ -114,7 +114,7 @@ it('ends a line on which the relay sends text', async () => {
   relay.lines[0]!.send('hello')
   await expect.poll(() => relay.lines[0]!.readyState).toBe(WebSocket.CLOSED)
   await pass(1)
-  expect(relay.free).toHaveLength(1)
+  await expect.poll(() => relay.free).toHaveLength(1)
 })
 
 it.each([0, 3])('comes back to a relay that was away, sooner at first, also when %d calls were lost', async (calls) => {
