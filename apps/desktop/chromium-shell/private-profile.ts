@@ -118,7 +118,7 @@ function createPrivateProfile({ headless }: { headless: boolean }) {
         // Chromium would otherwise go to this computer without it.
         '--proxy-bypass-list=<-loopback>',
         '--webrtc-ip-handling-policy=disable_non_proxied_udp',
-        // It stays open. A person may close the other, and the browser would end with its last.
+        // This window stays open. Otherwise the browser would end when a person closes the one with the page.
         ...(headless ? [] : SMALLEST_WINDOW),
       ],
     })
@@ -169,9 +169,19 @@ function createPrivateProfile({ headless }: { headless: boolean }) {
     await session.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] })
   }
 
-  async function openPage(size: Size): Promise<Page> {
+  /** A person can end the browser, too. Then another takes its place. */
+  async function runningBrowser(): Promise<Running> {
+    const hasEnded = await running?.then(
+      ({ context }) => !context.browser()!.isConnected(),
+      () => true,
+    )
+    if (hasEnded) await close()
     running ??= start()
-    const { context } = await running
+    return running
+  }
+
+  async function openPage(size: Size): Promise<Page> {
+    const { context } = await runningBrowser()
     await crashing
     opening = context.newPage()
     const page = await opening
