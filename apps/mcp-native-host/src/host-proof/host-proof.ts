@@ -22,13 +22,14 @@ const ANSWER_TIMEOUT_MS = 4000
 export const NOT_RUNNING_HINT =
   'nothing is listening. Open your browser, unlock Orvane Tavra and turn on AI access in its popup: the browser starts the helper'
 
-const SILENT_HINT =
-  "a program listens and doesn't answer in time. Try again when this computer is less busy. If it stays silent, end that program or restart your browser"
+const OTHERWISE =
+  'Otherwise end that program, or run the setup (install-host) again with another --port and give your AI apps the new address'
 
-const IMPOSTOR_HINT =
-  'If you have just run the setup, reload the Orvane Tavra extension in your browser. Otherwise end that program, or run the setup (install-host) again with another --port and give your AI apps the new address'
+const SILENT_HINT = `a program listens and doesn't answer in time. If this computer is very busy, try again in a moment. ${OTHERWISE}`
 
-/** Nobody listens at the address, or somebody who doesn't know the token. The message is fit to show. */
+const IMPOSTOR_HINT = `If you have just run the setup, reload the Orvane Tavra extension in your browser. ${OTHERWISE}`
+
+/** Nobody answers at the address, or somebody who doesn't know the token. The message is fit to show. */
 export class HostNotProvedError extends Error {}
 
 /** Answers a request that holds a challenge for one of the agents, and returns null for any other. */

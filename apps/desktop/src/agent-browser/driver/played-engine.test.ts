@@ -5,6 +5,7 @@ import { beforeEach, expect, it, vi } from 'vitest'
 import type { DesktopRuntime, OutgoingRequest, WindowOptions } from '../../runtime/desktop-runtime.ts'
 import type { BrowserDriver, PageRequest } from './browser-driver.ts'
 import { createEngineDriverFactory } from './engine-driver.ts'
+import { SETTLE_QUIET_MS } from './page-loads.ts'
 
 const SHOP = 'https://shop.example'
 
@@ -32,7 +33,7 @@ class PlayedWindow extends EventEmitter {
     setWindowOpenHandler: setter('window'),
     navigationHistory: { clear() {} },
     setWebRTCIPHandlingPolicy: vi.fn(),
-    isLoading: () => false,
+    isLoading: () => isLoading,
     getURL: () => '',
   })
   isGone = false
@@ -52,6 +53,7 @@ class PlayedWindow extends EventEmitter {
   }
 }
 
+let isLoading = false
 /** Where the page goes by itself before another has come. */
 const goesOn: string[] = []
 let window: PlayedWindow
@@ -140,6 +142,20 @@ it.each<[string, string, Partial<PageRequest>]>([
   if (expected.isRedirect) window.webContents.emit('will-redirect', { url: SHOP + path, isMainFrame })
   isCancelled({ url: SHOP + path, resourceType: 'mainFrame' })
   expect(asked).toEqual([{ url: SHOP + path, method: 'GET', bodyDigest: null, ...expected }])
+})
+
+it('waits for a page that sets out right after the one before it has come', async () => {
+  await driver.navigate(SHOP)
+  let hasCome = false
+  const settled = driver.settle().then((isThere) => [isThere, hasCome])
+  await new Promise(setImmediate)
+  isLoading = true
+  setTimeout(() => {
+    isLoading = false
+    hasCome = true
+    window.webContents.emit('did-stop-loading')
+  }, 2 * SETTLE_QUIET_MS)
+  expect(await settled).toEqual([true, true])
 })
 
 it("doesn't take a page that goes elsewhere at the same moment for the one that was asked for", async () => {

@@ -31,10 +31,12 @@ it('notices within a minute that a waiting line has died silently', async () => 
   const { id } = await service.create(policy)
   await pass(120)
   expect(relay.lines).toHaveLength(1)
+  const sinceMs = performance.now()
   // It doesn't hear any more, and so answers nothing.
   relay.lines[0]!.pause()
-  await pass(60)
+  await pass(50)
   await expect.poll(() => relay.lines).toHaveLength(2)
+  expect(performance.now() - sinceMs).toBeLessThan(60 * SECOND)
   await expect.poll(() => service.relayState(id)).toBe('connected')
   expect(await textOf(await call())).toBe('hello')
 })
