@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type { Page } from 'playwright'
-import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import type { DesktopWindow, Preventable } from '../src/runtime/desktop-runtime.ts'
 import { type ChromiumShell, createChromiumShell } from './chromium-shell.ts'
 
@@ -292,13 +292,17 @@ it('a page that hangs can be ended, and another takes its place', async () => {
   expect(next.context().pages()).toEqual([next])
 })
 
-it('a window that hides instead of closing is there again when it is shown', async () => {
+function hideInsteadOfClosing() {
   const hide = (event: Preventable) => {
     event.preventDefault()
     window.hide()
   }
   window.on('close', hide)
   onTestFinished(() => void (window as unknown as NodeJS.EventEmitter).off('close', hide))
+}
+
+it('a window that hides instead of closing is there again when it is shown', async () => {
+  hideInsteadOfClosing()
   window.close()
   const isVisible = () => shell.person.windows().map(({ visible }) => visible)
   expect(isVisible()).toEqual([false])
@@ -310,4 +314,15 @@ it('a window that hides instead of closing is there again when it is shown', asy
   window.show()
   expect(await (await shell.page('Vault')).textContent('text=next')).toBe('next')
   expect(isVisible()).toEqual([true])
+})
+
+it('a page that the app has loaded since a person closed the one before is shown as it stands', async () => {
+  hideInsteadOfClosing()
+  await page.close()
+  await expect.poll(() => events).toHaveLength(1)
+  await window.loadURL('tavraapp://app/index.html')
+  const reload = vi.spyOn(window.webContents, 'reload')
+  onTestFinished(() => reload.mockRestore())
+  window.show()
+  expect(reload).not.toHaveBeenCalled()
 })

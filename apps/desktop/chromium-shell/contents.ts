@@ -72,6 +72,7 @@ export class Contents extends EventEmitter implements DesktopContents, SiteConte
   }
 
   async #openPage(): Promise<OpenPage> {
+    this.#isClosed = false
     const { browser, size, prepare } = this.#options
     const page = await browser.openPage(size)
     page.on('crash', () => {
@@ -191,7 +192,6 @@ export class Contents extends EventEmitter implements DesktopContents, SiteConte
   /** Brings back what a person has closed. */
   reopen() {
     if (this.#isClosed) this.reload()
-    this.#isClosed = false
   }
 
   isLoading() {

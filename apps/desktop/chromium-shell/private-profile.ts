@@ -169,15 +169,16 @@ function createPrivateProfile({ headless }: { headless: boolean }) {
     await session.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] })
   }
 
-  /** A person can end the browser, too. Then another takes its place. */
-  async function runningBrowser(): Promise<Running> {
-    const hasEnded = await running?.then(
-      ({ context }) => !context.browser()!.isConnected(),
-      () => true,
-    )
-    if (hasEnded) await close()
-    running ??= start()
-    return running
+  function runningBrowser(): Promise<Running> {
+    if (running) return running
+    const started = start()
+    // A person can end it, too, or it doesn't start. The next page gets another.
+    const forget = () => {
+      if (running === started) void close()
+    }
+    started.then(({ context }) => context.browser()!.once('disconnected', forget), forget)
+    running = started
+    return started
   }
 
   async function openPage(size: Size): Promise<Page> {
