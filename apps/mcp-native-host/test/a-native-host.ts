@@ -1,12 +1,11 @@
 import { spawn } from 'node:child_process'
-import { randomInt } from 'node:crypto'
 import { once } from 'node:events'
 import { mkdir, writeFile } from 'node:fs/promises'
-import { createServer } from 'node:http'
 import { join } from 'node:path'
 import { Client, StreamableHTTPClientTransport } from '@modelcontextprotocol/client'
 import { expect, onTestFinished } from 'vitest'
 import { createFrameReader, encodeFrame } from '../../../packages/local-agents/src/native-messaging/frames.ts'
+import { freePort } from '../../server/test/free-port.ts'
 import { endpointUrl } from '../src/config/native-host-config.ts'
 import { aHome } from './a-home.ts'
 
@@ -37,7 +36,7 @@ export async function aNativeHost({
   port,
   callerOrigin = `chrome-extension://${EXTENSION_ID}/`,
 }: HostOptions = {}) {
-  port ??= await aFreePort()
+  port ??= await freePort()
   const folder = join(await aHome(), '.orvane-tavra')
   await mkdir(folder)
   const clients = Object.fromEntries(Object.entries(tokens).map(([clientId, token]) => [clientId, { token }]))
@@ -76,19 +75,6 @@ export async function aNativeHost({
   }
 
   return { host, url: endpointUrl(port), ended, log: () => log, logs, says, receives, connects }
-}
-
-/** It is below those that the system gives to other programs, which could have it before the test opens it. */
-export async function aFreePort(): Promise<number> {
-  const port = randomInt(11_000, 32_768)
-  const server = createServer().listen(port, '127.0.0.1')
-  const isFree = await once(server, 'listening').then(
-    () => true,
-    () => false,
-  )
-  if (!isFree) return aFreePort()
-  await new Promise((resolve) => server.close(resolve))
-  return port
 }
 
 /** Connects the official client, as the AI app to which the token belongs. */

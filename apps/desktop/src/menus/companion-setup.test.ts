@@ -6,8 +6,8 @@ import { programArguments } from '@orvane-tavra/mcp-native-host'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { loadNativeHostConfig } from '../../../mcp-native-host/src/config/load-config.ts'
 import { aHome } from '../../../mcp-native-host/test/a-home.ts'
-import { aFreePort } from '../../../mcp-native-host/test/a-native-host.ts'
 import { serveOpenVault, WITH_PATIENCE } from '../../../mcp-native-host/test/an-open-vault.ts'
+import { freePort } from '../../../server/test/free-port.ts'
 import type { DesktopRuntime } from '../runtime/desktop-runtime.ts'
 import { createCompanionSetup } from './companion-setup.ts'
 
@@ -31,7 +31,7 @@ function aSetup(status = async () => ({ installed: false })) {
 
 it('connects browsers and AI apps through this program, and keeps what the owner has added', async () => {
   const home = await aHome()
-  const port = await aFreePort()
+  const port = await freePort()
   const options = [`--port=${port}`, '--add-client=my-agent', `--extension-id=${EXTENSION}`]
   await run(process.execPath, ...programArguments('install-host'), ...options)
 

@@ -7,8 +7,8 @@ import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
 import { aFolder } from '../../../../packages/local-agents/test/a-folder.ts'
+import { freePort } from '../../../server/test/free-port.ts'
 import { aHome, thisUser } from '../../test/a-home.ts'
-import { aFreePort } from '../../test/a-native-host.ts'
 import { serveOpenVault } from '../../test/an-open-vault.ts'
 import { defaultConfigPath } from '../config/config-file.ts'
 import { loadNativeHostConfig } from '../config/load-config.ts'
@@ -75,7 +75,7 @@ describe('run by hand', () => {
 
 it('the launch scripts that it installs work in every mode', async () => {
   const home = await aHome()
-  const port = await aFreePort()
+  const port = await freePort()
   await installNativeHost({ argv: [`--port=${port}`, '--add-client=my-agent'], user: thisUser(), writeOutput: false })
   const connected = await runConnector(['codex'], { ORVANE_TAVRA_LEGACY_CONNECT: '1' })
   expect(connected).toMatchObject({ status: 0, errors: '' })
@@ -122,7 +122,7 @@ it('the launch scripts that it installs work in every mode', async () => {
 it('an app that brings it along installs it under its own runtime', async () => {
   const home = await aHome()
   const connector = join(await aDownload(), CONNECTOR_FILE)
-  const port = await aFreePort()
+  const port = await freePort()
   const install = (...options: string[]) =>
     run(process.execPath, [connector, '--tavra-connect-mode=install-host', ...options], {
       env: { ELECTRON_RUN_AS_NODE: '1' },

@@ -2,8 +2,8 @@ import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { OrvaneTavraMcpError } from '@orvane-tavra/tavra-mcp/errors'
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
+import { freePort } from '../../../server/test/free-port.ts'
 import { aHome, thisUser } from '../../test/a-home.ts'
-import { aFreePort } from '../../test/a-native-host.ts'
 import { serveOpenVault } from '../../test/an-open-vault.ts'
 import type { Check } from '../doctor/check.ts'
 import { installNativeHost } from '../install/install-native-host.ts'
@@ -24,7 +24,7 @@ async function aComputer() {
     patience.mockRestore()
   })
   const { config } = await installNativeHost({
-    argv: [`--port=${await aFreePort()}`],
+    argv: [`--port=${await freePort()}`],
     user: thisUser(),
     writeOutput: false,
   })

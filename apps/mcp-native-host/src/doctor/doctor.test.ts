@@ -5,8 +5,8 @@ import { launchScript } from '@orvane-tavra/local-agents/launch-scripts'
 import { OrvaneTavraMcpError } from '@orvane-tavra/tavra-mcp/errors'
 import type { ToolService } from '@orvane-tavra/tavra-mcp/tools'
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
+import { freePort } from '../../../server/test/free-port.ts'
 import { aHome, thisUser } from '../../test/a-home.ts'
-import { aFreePort } from '../../test/a-native-host.ts'
 import { serveOpenVault } from '../../test/an-open-vault.ts'
 import type { NativeHostConfig } from '../config/native-host-config.ts'
 import { registerNativeHost } from '../install/registration.ts'
@@ -29,7 +29,7 @@ function aConfig(port: number, clientIds = ['codex-orvane-tavra']): NativeHostCo
 }
 
 async function aServedConfig(answers?: Partial<ToolService>): Promise<NativeHostConfig> {
-  const config = aConfig(await aFreePort())
+  const config = aConfig(await freePort())
   await serveOpenVault(config, answers)
   return config
 }
@@ -110,7 +110,7 @@ describe('the doctor', () => {
   })
 
   it('says how to start the host where nothing listens, for each agent', async () => {
-    const port = await aFreePort()
+    const port = await freePort()
     const result = await runDoctor({
       user,
       config: aConfig(port, ['custom-agent', 'codex-orvane-tavra']),
@@ -128,7 +128,7 @@ describe('the doctor', () => {
   })
 
   it('says the same of a host that ends while it is being checked', async () => {
-    const config = aConfig(await aFreePort())
+    const config = aConfig(await freePort())
     const endpoint = await serveOpenVault(config)
     const clientFactory = aClientFactory(async (listTools) => {
       await endpoint.close()

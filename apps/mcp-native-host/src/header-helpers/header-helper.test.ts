@@ -3,8 +3,8 @@ import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { expect, it, onTestFinished, vi } from 'vitest'
+import { freePort } from '../../../server/test/free-port.ts'
 import { aHome } from '../../test/a-home.ts'
-import { aFreePort } from '../../test/a-native-host.ts'
 import { serveOpenVault, WITH_PATIENCE } from '../../test/an-open-vault.ts'
 import { defaultConfigPath } from '../config/config-file.ts'
 import { loadNativeHostConfig } from '../config/load-config.ts'
@@ -22,7 +22,7 @@ async function aHomeWithAgents(tokens: Record<string, string>, more: object = {}
   }
   const configPath = defaultConfigPath(home)
   await mkdir(dirname(configPath))
-  const config = { extensionIds: ['a'.repeat(32)], port: await aFreePort(), clients, ...more }
+  const config = { extensionIds: ['a'.repeat(32)], port: await freePort(), clients, ...more }
   await writeFile(configPath, JSON.stringify(config))
   return { home, configPath }
 }

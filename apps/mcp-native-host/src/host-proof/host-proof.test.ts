@@ -9,8 +9,8 @@ import { pipeline } from 'node:stream/promises'
 import { createOrvaneTavraMcpHandler } from '@orvane-tavra/tavra-mcp/transports'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { aToolService } from '../../../../packages/tavra-mcp/src/test/tool-service.ts'
+import { freePort } from '../../../server/test/free-port.ts'
 import { aHome, thisUser } from '../../test/a-home.ts'
-import { aFreePort } from '../../test/a-native-host.ts'
 import { serveOpenVault, WITH_PATIENCE } from '../../test/an-open-vault.ts'
 import { endpointUrl, type NativeHostConfig } from '../config/native-host-config.ts'
 import { installNativeHost } from '../install/install-native-host.ts'
@@ -58,14 +58,14 @@ it.each<[string, (config: NativeHostConfig) => Promise<Answer>]>([
   [
     'passes everything on to the host, which has moved to another port',
     async (config) => {
-      const port = await aFreePort()
+      const port = await freePort()
       await serveOpenVault({ ...config, port })
       return (request) => fetch(endpointUrl(port), request)
     },
   ],
 ])('gets no token from any of our programs when it %s', async (_case, answerOf) => {
   const home = await aHome()
-  const port = await aFreePort()
+  const port = await freePort()
   const { config } = await installNativeHost({ argv: [`--port=${port}`], user: thisUser(), writeOutput: false })
   const received = await anImpostor(port, await answerOf(config))
   const tunnelClient = join(home, 'tunnel-client')
@@ -92,7 +92,7 @@ it.each<[string, (config: NativeHostConfig) => Promise<Answer>]>([
 const AGENT = { clientId: 'codex-orvane-tavra', token: 'c'.repeat(64), authorizationFile: null }
 
 it('a proof can not be used again', async () => {
-  const port = await aFreePort()
+  const port = await freePort()
   const headers = { 'orvane-tavra-host-challenge': `${AGENT.clientId} ${'n'.repeat(43)}` }
   const earlier = answerChallenge(new Request(endpointUrl(port), { headers }), { [AGENT.clientId]: AGENT })!
   expect(earlier.headers.get('orvane-tavra-host-proof')).toMatch(/^[\w-]{43}$/)
@@ -101,7 +101,7 @@ it('a proof can not be used again', async () => {
 })
 
 it('a program that takes the connection and says nothing is left after a few seconds', async () => {
-  const port = await aFreePort()
+  const port = await freePort()
   await anImpostor(port, () => new Promise(() => {}))
   const { timeout } = AbortSignal
   const waits = vi.spyOn(AbortSignal, 'timeout').mockImplementation(() => timeout.call(AbortSignal, 50))

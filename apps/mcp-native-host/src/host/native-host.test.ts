@@ -2,7 +2,8 @@ import { once } from 'node:events'
 import { createServer } from 'node:http'
 import { connect } from 'node:net'
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
-import { aFreePort, aMcpClient, aNativeHost } from '../../test/a-native-host.ts'
+import { freePort } from '../../../server/test/free-port.ts'
+import { aMcpClient, aNativeHost } from '../../test/a-native-host.ts'
 
 const CODEX = 'codex-orvane-tavra'
 const CUSTOM = 'my-agent'
@@ -119,7 +120,7 @@ describe('a native host that can not start', () => {
   })
 
   it('because two agents have one token, or its port is taken, greets the extension until the browser leaves', async () => {
-    const port = await aFreePort()
+    const port = await freePort()
     const other = createServer().listen(port, '127.0.0.1')
     onTestFinished(() => void other.close())
     await once(other, 'listening')

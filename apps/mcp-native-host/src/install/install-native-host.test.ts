@@ -3,8 +3,8 @@ import { chmod, mkdir, readdir, readFile, stat, symlink, writeFile } from 'node:
 import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
 import { expect, it, onTestFinished, vi } from 'vitest'
+import { freePort } from '../../../server/test/free-port.ts'
 import { aHome, thisUser } from '../../test/a-home.ts'
-import { aFreePort } from '../../test/a-native-host.ts'
 import { CHROME_WEB_STORE_EXTENSION_ID, resolveExtensionIds } from './extension-ids.ts'
 import { installNativeHost } from './install-native-host.ts'
 import { registerNativeHost } from './registration.ts'
@@ -60,7 +60,7 @@ it('sets up a home folder with two browsers: the host starts, and each AI app ge
   const home = await aHome()
   await mkdir(join(home, '.config/chromium'), { recursive: true })
   await mkdir(join(home, '.config/BraveSoftware/Brave-Browser'), { recursive: true })
-  const port = await aFreePort()
+  const port = await freePort()
 
   const installed = await install(`--port=${port}`, '--add-client=my-agent', '--name=My agent')
 
@@ -201,7 +201,7 @@ it('what the host would refuse is mended: a token that two agents share, and a n
   const home = await aHome()
   const name = 'n'.repeat(61)
   const clients = { 'codex-orvane-tavra': { token: GOOD }, 'my-agent': { token: GOOD, name }, other: { token: OTHER } }
-  const port = await aFreePort()
+  const port = await freePort()
   await aConfig(home, { extensionIds: [EXTENSION], port, clients })
 
   const { config, wrapperPath } = await install()

@@ -2,8 +2,8 @@ import { type ChildProcess, execFile } from 'node:child_process'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, it, onTestFinished, vi } from 'vitest'
+import { freePort } from '../../../server/test/free-port.ts'
 import { aHome } from '../../test/a-home.ts'
-import { aFreePort } from '../../test/a-native-host.ts'
 import { serveOpenVault, WITH_PATIENCE } from '../../test/an-open-vault.ts'
 import { loadNativeHostConfig } from '../config/load-config.ts'
 import { runTunnel } from './tunnel.ts'
@@ -36,7 +36,7 @@ async function run(
     await writeFile(authorizationFile, `Bearer ${`secret-${clientId}-`.repeat(2)}\n`, { mode: 0o600 })
     clients[clientId] = { authorizationFile }
   }
-  const port = await aFreePort()
+  const port = await freePort()
   await writeFile(join(folder, 'mcp.json'), JSON.stringify({ extensionIds: ['a'.repeat(32)], port, clients }))
   await serveOpenVault(await loadNativeHostConfig(join(folder, 'mcp.json')))
   const program = join(folder, "a tunnel's client")
@@ -122,7 +122,7 @@ it('starts nothing without a key for the tunnel service', async () => {
 
 it('says that the tunnel program is not there', async () => {
   const client = { clientId: CHATGPT, token: 'secret-'.repeat(8), authorizationFile: '/bearer.txt' }
-  const config = { extensionIds: [], extensionOrigins: [], port: await aFreePort(), clients: { [CHATGPT]: client } }
+  const config = { extensionIds: [], extensionOrigins: [], port: await freePort(), clients: { [CHATGPT]: client } }
   await serveOpenVault(config)
   const user = { home: '/home/ada', env: { CONTROL_PLANE_API_KEY: 'key' } }
   const options = { user, config, tunnelId: TUNNEL_ID, tunnelClient: 'no-such-tunnel-client' }

@@ -6,8 +6,8 @@ import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { expect, it, onTestFinished } from 'vitest'
 import { aFolder } from '../../../../../packages/local-agents/test/a-folder.ts'
+import { freePort } from '../../../../server/test/free-port.ts'
 import { aHome, thisUser } from '../../../test/a-home.ts'
-import { aFreePort } from '../../../test/a-native-host.ts'
 import { installNativeHost } from '../../install/install-native-host.ts'
 import { shutdownLegacyCompatibility } from './compat-shutdown.ts'
 
@@ -43,7 +43,7 @@ it('leaves none of the keys of an earlier installation, and lets no other follow
   await writeFile(join(folder, 'mcp.json'), older)
   await writeFile(join(folder, '.mcp.json.1234.0123456789abcdef.tmp'), older)
   await writeFile(join(folder, '.mcp-authorization-a.txt.1234.0123456789abcdef.tmp'), `Bearer ${OLD}`)
-  const port = await aFreePort()
+  const port = await freePort()
   const install = () => installNativeHost({ argv: [`--port=${port}`], user: thisUser(), writeOutput: false })
   await install()
   const bearers = Object.values(await contentsOf(folder)).flatMap((text) => /^Bearer (\S+)/.exec(text)?.[1] ?? [])
