@@ -10,46 +10,52 @@ export function keyForms(saved: string): string[] {
   return [...forms].sort((one, other) => other.length - one.length)
 }
 
+/** More than any form of a provider's key has, so that not even the length of the key shows. */
+const LEAST_WIDTH = 2048
+
 /**
  * Takes every form of a key out of an answer while it streams through, however it is cut into chunks.
  *
- * Of each chunk only an end is kept back that may begin a form of the key, so that whatever the provider sends arrives at
- * once. Where a short form begins a longer one, the longer one is waited for.
+ * An answer may repeat what the app has sent, and with it beginnings of the key that the app only guesses. So where an answer
+ * is cut on its way mustn't depend on the key. Whole lines go on at once, since no form of a key has a line feed. Of the rest,
+ * as many characters are kept back as a form can have, whatever they are.
  */
 export function createSecretRedactor(key: string) {
-  const forms = keyForms(key)
-  const anyForm = new RegExp(forms.map((form) => form.replace(/\W/g, '\\$&')).join('|'), 'g')
+  const forms = keyForms(key).map((form) => form.replace(/\W/g, '\\$&'))
+  const anyForm = new RegExp(forms.join('|'), 'g')
+  // In an address, one character takes up to nine: "€" is "%E2%82%AC".
+  const width = Math.max(LEAST_WIDTH, 9 * key.length)
   const decoder = new TextDecoder('utf-8', { ignoreBOM: true })
   let pending = ''
 
-  /** Returns where the end of `text` begins that may be the beginning of a form. */
-  function openEnd(text: string, from: number): number {
-    const isOpen = (at: number) => forms.some((form) => form[0] === text[at] && form.startsWith(text.slice(at)))
-    let at = Math.max(from, text.length - forms[0]!.length + 1)
-    while (at < text.length && !isOpen(at)) at++
-    return at
-  }
-
-  function redact(text: string, isLast: boolean): string {
+  /** Returns `text` up to `end` without the forms that begin there, and keeps back what follows. */
+  function redact(text: string, end: number): string {
     let redacted = ''
     let from = 0
-    for (;;) {
-      const end = isLast ? text.length : openEnd(text, from)
-      anyForm.lastIndex = from
-      const found = anyForm.exec(text)
-      if (!found || found.index >= end) {
-        pending = text.slice(end)
-        return redacted + text.slice(from, end)
-      }
-      redacted += text.slice(from, found.index) + MARKER
-      from = anyForm.lastIndex
+    for (const { index, 0: form } of text.matchAll(anyForm)) {
+      if (index >= end) break
+      redacted += text.slice(from, index) + MARKER
+      from = index + form.length
     }
+    const to = Math.max(from, end)
+    pending = text.slice(to)
+    return redacted + text.slice(from, to)
   }
 
   return {
     /** Returns the text that can be passed on now. */
-    push: (chunk: Uint8Array) => redact(pending + decoder.decode(chunk, { stream: true }), false),
+    push(chunk: Uint8Array): string {
+      const text = pending + decoder.decode(chunk, { stream: true })
+      // A form that begins before this place also ends within the text.
+      const end = Math.max(text.lastIndexOf('\n'), text.length - width) + 1
+      // Each part is written by itself, which would spoil a character that is cut in half.
+      const isInCharacter = /[\uDC00-\uDFFF]/.test(text.charAt(end))
+      return redact(text, isInCharacter ? end + 1 : end)
+    },
     /** Returns what is left when the answer has ended. */
-    end: () => redact(pending + decoder.decode(), true),
+    end(): string {
+      const text = pending + decoder.decode()
+      return redact(text, text.length)
+    },
   }
 }

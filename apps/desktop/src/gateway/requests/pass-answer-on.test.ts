@@ -1,8 +1,9 @@
 import type { ServerResponse } from 'node:http'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { keyForms } from '../guards/secret-redactor.ts'
+import { chunksOfGuesses, GUESSES, repeatInstructions, TWO_KEYS } from '../guards/test/repeated-guesses.ts'
 import { aGateway, CHAT, CHAT_ROUTE, MESSAGES, TO_CLAUDE } from '../test/a-gateway.ts'
-import { KEY } from '../test/a-lending-vault.ts'
+import { aLendingVault, KEY } from '../test/a-lending-vault.ts'
 import { answerAsProvider, sendPieces } from '../test/provider-answers.ts'
 
 const AN_HOUR_MS = 3_600_000
@@ -63,6 +64,17 @@ it('takes every form of the key out of an answer, however it is cut', async () =
       expect(await (await app.send(CHAT_ROUTE, CHAT)).text()).toBe('"[redacted]"')
     }
   }
+})
+
+it('cuts the answer to an app that guesses in the same places, whatever the key is', async () => {
+  const answers = TWO_KEYS.map(async (key) => {
+    const { origin, connect } = await aGateway({ vault: aLendingVault(key), upstream: repeatInstructions })
+    const { token } = await connect()
+    return chunksOfGuesses(Number(new URL(origin).port), token)
+  })
+  const [one, other] = await Promise.all(answers)
+  expect(one!.length).toBeGreaterThan(GUESSES.length)
+  expect(one).toBe(other)
 })
 
 it('passes an event on when it comes', async () => {
