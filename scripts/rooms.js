@@ -75,7 +75,8 @@ const server = [
   ['store',                  `${TOOLS} accounts/state memberships records token-issuer ${AGENTS} hosted-mcp data-deletion`],
   ['accounts',               `${TOOLS} memberships agents/access store`,
     `account_sessions account_email_codes account_pending_signups account_login_states account_two_step
-     account_recovery_codes account_used_codes account_credential_finishes account_rate_limits account_known_networks`],
+     account_recovery_codes account_used_codes account_credential_finishes account_rate_limits account_known_networks
+     account_server_setup`],
   ['vault',                  `${TOOLS} store`],
   ['accounts-site',          `${TOOLS} oauth memberships data-deletion store accounts`,
     `orgs org_memberships org_invites org_events v1_enrol_keys v1_parent_ids v1_delegations v1_codes deletion_operations
@@ -113,13 +114,14 @@ const desktop = [
   ['src/lending',        ''],
   ['src/runtime',        ''],
   ['src/app-scheme',     'web-core src/runtime'],
+  ['src/bridge-scripts', 'desktop-bridge src/app-scheme'],
   ['src/settings',       'desktop-bridge'],
   ['src/lock',           'desktop-bridge src/runtime'],
   ['src/vault',          'agent-broker web-core web-core/src/records web-core/src/accounts durable-rows src/lib src/lending src/lock src/runtime'],
   ['src/gateway',        'agent-broker local-agents/src/ids durable-rows src/lib src/lending'],
   ['src/app-settings',   'agent-broker local-agents local-agents/src/ids src/gateway'],
   ['src/cloud-tickets',  'web-core tavra-agent durable-rows src/lib src/lending src/lock src/gateway'],
-  ['src/agent-browser/page',       ''],
+  ['src/agent-browser/page',       'src/bridge-scripts'],
   ['src/agent-browser/redaction',  ''],
   ['src/agent-browser/risk',       ''],
   ['src/agent-browser/rules',      'desktop-bridge'],
@@ -138,7 +140,6 @@ const desktop = [
   ['src/menus',          'apps/mcp-native-host src/runtime'],
   ['src/unlock-window',  'tavra-ui desktop-bridge src/runtime'],
   ['src/window',         'src/runtime src/app-scheme src/settings src/links'],
-  ['src/bridge-scripts', 'desktop-bridge src/app-scheme'],
   ['src/*',              'desktop-bridge web-core web-core/src/accounts apps/web/host'],
   ['chromium-shell',     'src/runtime src/app-scheme src/bridge-scripts'],
   ['packaging',          ''],

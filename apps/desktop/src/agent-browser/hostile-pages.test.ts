@@ -9,6 +9,9 @@ import { aRealBrowser, LOGIN } from './test/a-real-browser.ts'
 const { password: PASSWORD } = LOGIN
 const FIELDS = `<input name="user"><input name="password" type="password">`
 
+/** A text that the agent gets only up to this length, which ends within the password. */
+const upTo = (length: number) => 'x'.repeat(length - 9) + PASSWORD
+
 /** Each is served for its path. OTHER is the address of a site that nobody has named. */
 const PAGES: Record<string, string> = {
   '/': '<h1>Shop</h1>',
@@ -43,6 +46,9 @@ there</textarea><button name="go" value="1">Post reply</button></form>`,
     if (!sessionStorage.robot) document.body.append(Object.assign(document.createElement('p'), { className: 'g-recaptcha' }))
     sessionStorage.robot = 1</script>`,
   '/back': '<button onclick="history.back()">Back</button>',
+  '/long': `<title>${upTo(200)}</title><p>${upTo(20_000)}</p><button>${upTo(120)}</button><input value="${upTo(200)}">
+    <select><option>${upTo(120)}</select><textarea>${upTo(200)}</textarea><div contenteditable>${upTo(200)}</div>
+    <a href="OTHER/${'x'.repeat(2000)}/${PASSWORD}/${PASSWORD}/${PASSWORD}">Link</a>`,
   '/far-back': '<button onclick="history.go(-2)">Back</button>',
 }
 
@@ -196,8 +202,17 @@ it.each(['View', 'Next'])('says that no new window was opened: %s', async (label
 it('signs in, and the agent gets neither password, code nor cookie', async () => {
   const { open, read } = await aSession()
   expect(await open('/login')).toEqual({ ok: true, url: `${site}/home`, title: '' })
-  expect(arrived).toEqual([`/session user=ada%40example.com&password=${PASSWORD.replaceAll(' ', '+')}`])
+  expect(arrived).toEqual([`/session user=ada%40example.com&${new URLSearchParams({ password: PASSWORD })}`])
   expect(await read()).toMatchObject({ url: `${site}/home`, text: 'Hello\nin=true [hidden]' })
+})
+
+it('hides the password also where a text is cut within it', async () => {
+  const { open, read } = await aSession()
+  await open('/login')
+  const opened = await open('/long')
+  const page = await read()
+  expect(page).toMatchObject({ text: `${'x'.repeat(19_991)}[hidden]`, elements: Array(6).fill({}) })
+  expect(JSON.stringify([opened, page])).not.toContain(PASSWORD.slice(0, 2))
 })
 
 it('signs in where the site asks for the user name first', async () => {

@@ -3,9 +3,16 @@ import { dirname, join } from 'node:path'
 import { build } from 'vite'
 import { type BridgeScript, bridgeScriptPath } from './bridge-script-path.ts'
 
+const SOURCES: Record<BridgeScript, string> = {
+  'vault-bridge': 'vault-bridge.ts',
+  'unlock-bridge': 'unlock-bridge.ts',
+  'in-page-controller': '../agent-browser/page/in-page/in-page-controller.ts',
+}
+
 /**
  * A sandboxed window runs no modules, and its script can `require` nothing of ours. So everything that the script imports is
  * put into it. It is a classic script that takes two things of its window: `require`, for `electron` alone, and `process`.
+ * What it exports, it puts into `exports`.
  */
 export async function bundleBridgeScript(name: BridgeScript): Promise<string> {
   const result = await build({
@@ -16,7 +23,7 @@ export async function bundleBridgeScript(name: BridgeScript): Promise<string> {
     build: {
       write: false,
       minify: false,
-      lib: { entry: join(import.meta.dirname, `${name}.ts`), formats: ['cjs'] },
+      lib: { entry: join(import.meta.dirname, SOURCES[name]), formats: ['cjs'] },
       rolldownOptions: { external: ['electron'] },
     },
   })
@@ -25,9 +32,9 @@ export async function bundleBridgeScript(name: BridgeScript): Promise<string> {
   return bundle.output[0].code
 }
 
-/** Builds both scripts where the windows look for them. */
+/** Builds all scripts where the app looks for them. */
 export async function writeBridgeScripts(): Promise<void> {
-  for (const name of ['vault-bridge', 'unlock-bridge'] as const) {
+  for (const name of Object.keys(SOURCES) as BridgeScript[]) {
     const path = bridgeScriptPath(name)
     await mkdir(dirname(path), { recursive: true })
     await writeFile(path, await bundleBridgeScript(name))

@@ -24,20 +24,14 @@ export async function viewOpened(session: BrowserSession, document: string): Pro
   const { url, title, signingIn } = await snapshot(session, document)
   // Only reading hands out element ids.
   session.agentsDocument = null
-  return redactAnswer(
-    session.redactor,
-    signingIn ? { ok: true, phase: 'signing_in', url, title: '' } : { ok: true, url, title },
-  )
+  return signingIn ? { ok: true, phase: 'signing_in', url, title: '' } : { ok: true, url, title }
 }
 
 export async function viewWhole(session: BrowserSession, document: string): Promise<ReadView> {
   const { url, title, text, elements, truncated, signingIn } = await snapshot(session, document)
-  return redactAnswer(
-    session.redactor,
-    signingIn
-      ? { ok: true, phase: 'signing_in', url, title: '', text: '' }
-      : { ok: true, url, title, text, elements, truncated },
-  )
+  return signingIn
+    ? { ok: true, phase: 'signing_in', url, title: '', text: '' }
+    : { ok: true, url, title, text, elements, truncated }
 }
 
 /** Recovery codes and the like are never for the agent, however it has come there. */
@@ -49,11 +43,12 @@ function assertNotAboutSecurity(session: BrowserSession, page: PageSnapshot) {
   throw new BrowserRefusal('ACTION_DENIED', { class: 'account_security' })
 }
 
-/** Only of the document that was judged. */
+/** Only of the document that was judged, and without the owner's password. */
 async function snapshot(session: BrowserSession, document: string): Promise<PageSnapshot> {
-  const page = await readFromPage(session, 'snapshot', [], document)
+  const { redactor } = session
+  const { whole, ...page } = await readFromPage(session, 'snapshot', [redactor.longest], document)
   if (!page.signingIn) assertNotAboutSecurity(session, page)
   session.agentsDocument = document
   if (!page.signingIn) session.readSites.add(siteOf(page.url))
-  return page
+  return redactAnswer<PageSnapshot>(redactor, page, whole)
 }

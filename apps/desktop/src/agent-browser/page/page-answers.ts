@@ -38,6 +38,11 @@ export interface PageSnapshot {
   signingIn?: true
 }
 
+export interface AgentSnapshot extends PageSnapshot {
+  /** The same, with texts that go on where those above are cut. It isn't for the agent: a password may begin there. */
+  whole?: PageSnapshot
+}
+
 export interface Money {
   amount: string | null
   currency: string | null
@@ -143,8 +148,8 @@ interface Done {
 
 /** The controller's methods: what each takes, and what it answers when all goes well. */
 export interface PageMethods {
-  /** For the agent. */
-  snapshot(): PageSnapshot
+  /** For the agent. With `more`, `whole` has up to so many more characters of each text. */
+  snapshot(more?: number): AgentSnapshot
   /** For Tavra's own checks, also while the agent gets nothing. */
   snapshotInternal(): PageSnapshot
   describe(id: string, kind: ActionKind): { descriptor: ElementDescriptor }

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
-import { type ElementDescriptor, type PageElement, type PageMethod, pageCall } from './page-controller.ts'
+import { pageCall } from './page-call.ts'
+import type { ElementDescriptor, PageElement, PageMethod } from './page-controller.ts'
 import { openPages } from './test/pages.ts'
 
 let pages: Awaited<ReturnType<typeof openPages>>

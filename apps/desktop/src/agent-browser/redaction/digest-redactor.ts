@@ -1,15 +1,16 @@
 /**
- * Hides what Tavra has typed into pages from everything that goes to the agent, without keeping it.
+ * Hides the password that Tavra has typed into a page from everything that goes to the agent, without keeping it. Only one
+ * that nobody can guess: for others, the mark would tell which guess is right.
  *
- * Of each value its length and a keyed digest are kept. A digest at every position of a page would hold up the whole app,
+ * Of each password its length and a keyed digest are kept. A digest at every position of a page would hold up the whole app,
  * so a sum that moves along with the text is compared first, and a digest is made only where it fits. The sum's factor is
  * random, so no page can write a text that fits everywhere.
  */
 import { createHmac, randomBytes, randomInt } from 'node:crypto'
+import { isUnguessable } from './unguessable.ts'
 
-export const HIDDEN = '[hidden]'
+const HIDDEN = '[hidden]'
 
-const MIN_LENGTH = 6
 const MAX_LENGTH = 512
 
 interface Remembered {
@@ -38,53 +39,65 @@ export function createDigestRedactor() {
     return sum
   }
 
-  function hide(text: string, { length, sum: wanted, weight, digest }: Remembered): string {
-    if (text.length < length) return text
-    let redacted = ''
-    let copied = 0
+  /** Returns where a password stands in a text, each time. */
+  function placesOf(text: string, { length, sum: wanted, weight, digest }: Remembered) {
+    const places: { start: number; end: number }[] = []
+    if (text.length < length) return places
     let start = 0
     let sum = sumOf(text, 0, length)
     while (start + length <= text.length) {
       if (sum === wanted && digestOf(text.slice(start, start + length)) === digest) {
-        redacted += text.slice(copied, start) + HIDDEN
-        start += length
-        copied = start
-        sum = sumOf(text, start, Math.min(start + length, text.length))
-      } else {
-        const rest = sum - Math.imul(text.charCodeAt(start), weight)
-        sum = push(rest, text.charCodeAt(start + length))
-        start++
+        places.push({ start, end: start + length })
       }
+      const rest = sum - Math.imul(text.charCodeAt(start), weight)
+      sum = push(rest, text.charCodeAt(start + length))
+      start++
     }
-    return redacted + text.slice(copied)
+    return places
   }
 
   return {
-    /** Values that are too short would be found in every text, and are ignored. */
-    add(value: unknown): void {
-      if (typeof value !== 'string' || value.length < MIN_LENGTH || value.length > MAX_LENGTH) return
-      const { length } = value
-      const digest = digestOf(value)
+    add(password: string): void {
+      const { length } = password
+      if (length > MAX_LENGTH || !isUnguessable(password)) return
+      const digest = digestOf(password)
       if (entries.some((entry) => entry.length === length && entry.digest === digest)) return
       let weight = 1
       for (let at = 1; at < length; at++) weight = push(weight, 0)
-      entries.push({ length, sum: sumOf(value, 0, length), weight, digest })
+      entries.push({ length, sum: sumOf(password, 0, length), weight, digest })
     },
     clear(): void {
       entries = []
     },
-    get size() {
-      return entries.length
+    /** How long the longest password is. */
+    get longest() {
+      return Math.max(0, ...entries.map(({ length }) => length))
     },
-    redact: <Text>(text: Text): Text | string => (typeof text === 'string' ? entries.reduce<string>(hide, text) : text),
+    /** Returns the first `limit` characters. A password that goes on behind them is hidden too. */
+    redact(text: string, limit = text.length): string {
+      const found = entries.flatMap((entry) => placesOf(text, entry)).sort((one, other) => one.start - other.start)
+      let redacted = ''
+      let copied = 0
+      for (const { start, end } of found) {
+        if (start >= limit) break
+        if (start >= copied) redacted += text.slice(copied, start) + HIDDEN
+        copied = Math.max(copied, end)
+      }
+      return (redacted + text.slice(copied, limit)).slice(0, limit)
+    },
   }
 }
 
-/** Redacts every text in an answer. Its keys stay as they are. */
-export function redactAnswer<Answer>(redactor: DigestRedactor, answer: Answer): Answer {
-  if (Array.isArray(answer)) return answer.map((part) => redactAnswer(redactor, part)) as Answer
-  if (typeof answer !== 'object' || answer === null) return redactor.redact(answer) as Answer
-  return Object.fromEntries(
-    Object.entries(answer).map(([name, part]) => [name, redactAnswer(redactor, part)]),
-  ) as Answer
+/**
+ * Redacts every text in an answer. Its keys stay as they are. Where texts were cut, `whole` is the same answer in which they
+ * go on: of half a password, nothing could be found.
+ */
+export function redactAnswer<Answer>(redactor: DigestRedactor, answer: Answer, whole = answer): Answer {
+  if (typeof answer === 'string') return redactor.redact(whole as string, answer.length) as Answer
+  if (typeof answer !== 'object' || answer === null) return answer
+  const parts = Object.entries(answer).map(([name, part]) => [
+    name,
+    redactAnswer(redactor, part, whole[name as keyof Answer]),
+  ])
+  return (Array.isArray(answer) ? parts.map(([, part]) => part) : Object.fromEntries(parts)) as Answer
 }

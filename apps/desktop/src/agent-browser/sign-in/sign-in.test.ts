@@ -4,7 +4,7 @@ import { aSession } from '../test/a-session.ts'
 import { codePage, loginPage, posting, SHOP, userNamePage } from '../test/played-forms.ts'
 import type { LentLogin, LoginLender, LoginPlace } from './login-lender.ts'
 
-const PASSWORD = 'correct horse'
+const PASSWORD = 'vT7!xkQ9$rWm2-Zp4+Lc'
 const needsOwner = (reason: string) => ({ ok: false, code: 'NEEDS_OWNER', reason })
 
 async function withLogin(pages: Record<string, PlayedPage>, options: { totp?: string | null; grant?: object } = {}) {
@@ -21,7 +21,7 @@ async function withLogin(pages: Record<string, PlayedPage>, options: { totp?: st
   return { ...session, asked, credentials }
 }
 
-it('signs in, and hides from the agent what it has typed wherever it shows again', async () => {
+it('signs in, and hides the password from the agent wherever it shows again', async () => {
   const { open, read, window, asked, id } = await withLogin({
     '/login': loginPage(),
     '/home': { text: `Hello Ada, your password is ${PASSWORD}` },

@@ -173,7 +173,6 @@ async function enter(session: BrowserSession, form: LoginForm, login: LentLogin,
   if (!button || new URL(button.pageUrl).origin !== origin) return 'sign_in_unsupported'
   const fill = (id: string, text: string) => readFromPage(session, 'fill', [id, text], page.document)
   if (typeof code === 'string') {
-    session.redactor.add(code)
     await fill(page.otp!.inputId, code)
   } else if (asked === 'user_name') {
     if (!login.username) return 'sign_in_unsupported'

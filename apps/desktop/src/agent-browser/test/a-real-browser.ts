@@ -14,7 +14,7 @@ import { aGrant } from './a-session.ts'
 /** Each session starts a Chromium of its own, which takes its time on a busy machine. */
 const PATIENT_MS = 60_000
 
-export const LOGIN = { username: 'ada@example.com', password: 'correct horse battery', totp: () => '493021' }
+export const LOGIN = { username: 'ada@example.com', password: 'vT7!xkQ9$rWm2-Zp4+Lc', totp: () => '493021' }
 
 export async function aRealBrowser() {
   const folder = await mkdtemp(join(tmpdir(), 'real-browser-'))
