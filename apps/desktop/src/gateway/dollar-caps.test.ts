@@ -142,8 +142,7 @@ it('holds a cap against an app that leaves before any answer can tell its price'
     return app.send(CHAT_ROUTE, DEAR_CALL, { signal: leaving.signal }).catch(() => Response.json({}))
   }
   expect(await callOn(leave)).toBe('spend_cap_reached')
-  // What the first has cost beyond its hold, nobody gets to know.
-  expect(charged.dollars).toBeLessThan(10 + 2 * charged.most)
+  expect(charged.dollars).toBeLessThan(10 + charged.most)
 })
 
 const AN_HOUR_MS = 3_600_000

@@ -8,8 +8,9 @@ import { ANSWER, answerAsProvider } from '../../gateway/test/provider-answers.ts
 import { ItemUnavailableError } from '../../lending/lending-vault.ts'
 import { aCloudAdmission, TO_ANTHROPIC, TO_OPENAI } from './test/a-cloud-admission.ts'
 
-/** The most that a call to OpenAI can cost. */
+/** The most that a call to OpenAI can cost at the listed price, and in the dearest tier that an account can have by default. */
 const HELD = (JSON.stringify(TO_OPENAI.body).length + 16_000) * 1250 + 1000 * 10_000
+const DEAREST = 2.5 * HELD
 
 it('sends a call to its provider with the key, and nothing of the agent but the body', async () => {
   const { callsReceived, issue } = await aCloudAdmission()
@@ -51,19 +52,25 @@ it('charges also what a call has cost beyond what was held for it', async () => 
   expect(ticket.view()).toMatchObject({ spentTodayNanos: cost, spentTotalNanos: cost })
 })
 
-it.each<[string, (response: ServerResponse) => unknown, number, string]>([
-  ['fails', (to) => to.writeHead(500).end(KEY), 502, 'provider_refused'],
-  ['redirects', (to) => to.writeHead(302, { location: 'https://example.org' }).end(KEY), 502, 'provider_refused'],
-  ['sends a page', (to) => to.writeHead(200, { 'content-type': 'text/html' }).end(KEY), 502, 'unsupported_response'],
-  ['hangs up', (to) => to.destroy(), 502, 'provider_unavailable'],
-])('keeps all that was held when the provider %s', async (_what, misbehave, status, code) => {
+it.each<[string, (response: ServerResponse) => unknown, string, number]>([
+  ['fails', (to) => to.writeHead(500).end(KEY), 'provider_refused', HELD],
+  ['redirects', (to) => to.writeHead(302, { location: 'https://example.org' }).end(KEY), 'provider_refused', HELD],
+  [
+    'sends a page',
+    (to) => to.writeHead(200, { 'content-type': 'text/html' }).end(KEY),
+    'unsupported_response',
+    DEAREST,
+  ],
+  ['hangs up', (to) => to.destroy(), 'provider_unavailable', DEAREST],
+])('counts the most that a call can have cost when the provider %s', async (_what, misbehave, code, most) => {
+  const status = 502
   const { gateway, answers, issue } = await aCloudAdmission()
   const ticket = await issue()
   answers.toCalls = (_request, response) => misbehave(response)
   const answer = await ticket.send(TO_OPENAI)
   expect([answer.status, await answer.json()]).toEqual([status, { error: code }])
   await expect.poll(() => gateway.activity()).toMatchObject([{ status, reason: 'spend_unsettled', cost: null }])
-  expect(ticket.view().spentTotalNanos).toBe(HELD)
+  expect(ticket.view().spentTotalNanos).toBe(most)
 })
 
 it('takes any number of calls whose cost nobody knows, as long as there is money for them', async () => {
@@ -77,7 +84,7 @@ it('takes any number of calls whose cost nobody knows, as long as there is money
   }
 })
 
-it('tells no answer as whole that breaks off, and keeps what was held for it', async () => {
+it('tells no answer as whole that breaks off, and counts the most that it can have cost', async () => {
   const { answers, issue } = await aCloudAdmission()
   const ticket = await issue()
   const begun = Promise.withResolvers<void>()
@@ -90,7 +97,7 @@ it('tells no answer as whole that breaks off, and keeps what was held for it', a
   expect(answer.status).toBe(200)
   begun.resolve()
   await expect(answer.text()).rejects.toThrow()
-  expect(ticket.view().spentTotalNanos).toBe(HELD)
+  expect(ticket.view().spentTotalNanos).toBe(DEAREST)
 })
 
 it('holds nothing for a call that could not even be sent', async () => {

@@ -59,8 +59,7 @@ export async function makeCloudCall(priced: PricedCall, place: CallPlace, admiss
   try {
     const held = await hold(priced, admission)
     place.begin()
-    const { id: limitId, itemId } = ticket
-    const call = { ...priced, ...held, limitId, itemId, signal: place.signal, isSent: false }
+    const call = { ...priced, ...held, limitId: ticket.id, signal: place.signal, isSent: false }
     await payFor(call, timer, admission).finally(() => admission.dearerCalls.leave(call))
   } finally {
     timer.stop()

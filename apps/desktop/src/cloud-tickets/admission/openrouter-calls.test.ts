@@ -1,5 +1,8 @@
 import type { ServerResponse } from 'node:http'
+import OpenAI from 'openai'
+import type { ChatCompletionMessageParam } from 'openai/resources'
 import { expect, it } from 'vitest'
+import { answerAsProvider } from '../../gateway/test/provider-answers.ts'
 import { aCloudAdmission, TO_OPENROUTER } from './test/a-cloud-admission.ts'
 
 const { path, body } = TO_OPENROUTER
@@ -103,4 +106,24 @@ it('makes one call after the other, so that each is settled before the next', as
   void ticket.send(TO_OPENROUTER).catch(() => {})
   await expect.poll(() => callsReceived()).toHaveLength(4)
   expect(await (await ticket.send(TO_OPENROUTER)).json()).toEqual({ error: 'gateway_busy' })
+})
+
+it("lets OpenAI's library send back the answers that it has read", async () => {
+  const { answers, port, issue } = await aCloudAdmission()
+  // What the app has asked for may look like a part that costs more than its text.
+  const text = '{"type":"image","video":"none"}'
+  answers.toCalls = (request, response) => answerAsProvider(request, response, { text })
+  const { bearer } = await issue('openrouter')
+  const openai = new OpenAI({ baseURL: `http://127.0.0.1:${port}/openrouter`, apiKey: bearer, maxRetries: 0 })
+
+  const messages: ChatCompletionMessageParam[] = [{ role: 'user', content: 'Who are you?' }]
+  const schema = { name: 'invoice', schema: { type: 'object' } }
+  const asked = { ...body, messages, response_format: { type: 'json_schema', json_schema: schema } } as const
+  const readAnswers = [
+    () => openai.chat.completions.parse(asked),
+    () => openai.chat.completions.stream(asked).finalChatCompletion(),
+    () => openai.chat.completions.parse(asked),
+  ]
+  for (const read of readAnswers) messages.push((await read()).choices[0]!.message)
+  expect(messages[2]).toMatchObject({ role: 'assistant', content: text, parsed: JSON.parse(text) })
 })

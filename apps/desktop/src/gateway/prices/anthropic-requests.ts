@@ -3,7 +3,7 @@
  * the types of Anthropic's own client library. A request with anything else has no price.
  */
 import { holdsOther, type KnownParts } from './request-content.ts'
-import { hasOtherParts, isListOf, type RequestBody } from './request-parts.ts'
+import { hasNewSetting, hasOtherParts, isListOf, type OpenTerms, type RequestBody } from './request-parts.ts'
 
 /** What stands in `messages` and `system`. Parts whose type is null are none. */
 const CONVERSATION: KnownParts = {
@@ -66,16 +66,31 @@ const SETTINGS = new Set([
   'diagnostics',
 ])
 
+/** The plain settings. Of all others, nobody knows what they make of a price. */
+// biome-ignore format: many short rows
+const PLAIN_SETTINGS = new Set([
+  'model', 'max_tokens', 'service_tier', 'inference_geo', 'speed', 'temperature', 'top_p', 'top_k', 'stream',
+  'server_timeout_minutes', 'user_profile_id', 'workspace_id', 'fallback_credit_token',
+])
+
+const LISTED_TIERS: readonly unknown[] = ['auto', 'standard_only']
+
 /** Whether a request can cost more than its tokens at the listed prices. */
 export function hasAnthropicExtras(request: RequestBody): boolean {
-  const { speed, container, fallbacks, tools, tool_choice: choice, system, messages } = request
+  const { service_tier: tier, speed, container, fallbacks, tools, tool_choice: choice, system, messages } = request
   if (hasOtherParts(request, SETTINGS)) return true
-  if ((speed ?? 'standard') !== 'standard') return true
+  if ((speed ?? 'standard') !== 'standard' || !LISTED_TIERS.includes(tier ?? 'auto')) return true
   if (Object.hasOwn(request, 'mcp_servers')) return true
   // A container has files that the model reads, and another model that answers instead has a price of its own.
   if (container != null || fallbacks != null) return true
   if (!isListOf(tools ?? [], isClientTool) || holdsOther(choice, TOOL_CHOICES)) return true
   return holdsOther(system, CONVERSATION) || holdsOther(messages, CONVERSATION)
+}
+
+/** What a request doesn't say of its price. */
+export function openAnthropicTerms(request: RequestBody): OpenTerms {
+  const tier = (request.service_tier ?? 'auto') === 'auto'
+  return { tier, region: request.inference_geo == null, other: hasNewSetting(request, SETTINGS, PLAIN_SETTINGS) }
 }
 
 const isClientTool = (tool: RequestBody) => CLIENT_TOOLS.has(tool.type) && !hasOtherParts(tool, TOOL_PARTS)

@@ -5,13 +5,13 @@ import { quoteRequest } from './request-bound.ts'
 const HELD = 30_000_000
 const COUNTS = { prompt_tokens: 1000, completion_tokens: 10 }
 
-function aCall(changes = {}) {
-  const request = { model: 'gpt-5', max_tokens: 1000, messages: [] }
+function aCall(changes: { limitId?: string; tier?: string } = {}) {
+  const { limitId = 'ada codex', tier } = changes
+  const request = { model: 'gpt-5', max_tokens: 1000, messages: [], service_tier: tier }
   const quoted = quoteRequest({ provider: 'openai', route: 'chat/completions', bytes: 1000, request })
   if (!quoted.ok) throw new Error(quoted.code)
   const ending = new AbortController()
-  const limit = { limitId: 'ada codex', itemId: 'key', reserveNanos: HELD }
-  return { quote: quoted.quote, ...limit, signal: ending.signal, abort: () => ending.abort(), ...changes }
+  return { quote: quoted.quote, limitId, reserveNanos: HELD, signal: ending.signal, abort: () => ending.abort() }
 }
 
 /** Says whether a call may go already. */
@@ -20,20 +20,22 @@ async function goesNow(entered: Promise<void>): Promise<boolean> {
 }
 
 // What is left beside all holds, in holds, and how many of four calls go at once.
-it.each([
-  ['before any answer', null, 0, 1],
-  ['before any answer, with room for the dearest price', null, 15, 4],
-  ['after an answer at the listed price', 'default', 0, 4],
-  ['after one in a dearer tier', 'priority', 0, 1],
-  ['after one in a dearer tier, with room for it', 'priority', 4.5, 4],
-  ['after one in a tier that nobody knows', 'next', 4.5, 1],
-])('lets calls go side by side if the limit holds whatever they cost: %s', async (_what, tier, left, most) => {
+it.each<[string, { asked?: string; told?: string; tier?: string }, number, number]>([
+  ['before any answer', {}, 0, 1],
+  ['before any answer, with room for the dearest price', {}, 15, 4],
+  ['after an answer at the listed price', { told: 'default' }, 0, 1],
+  ['after one, with room for a dearer tier', { told: 'default' }, 4.5, 4],
+  ['after one that had asked for that price', { asked: 'default', told: 'default' }, 4.5, 1],
+  ['after one in a tier that nobody knows', { told: 'next' }, 4.5, 1],
+  ['when each asks for the listed price', { tier: 'default' }, 0, 4],
+])('lets calls go side by side if the limit holds whatever they cost: %s', async (_what, how, left, most) => {
   const { enter, charge, leave } = createDearerCalls()
-  const first = aCall()
+  const first = aCall({ tier: how.asked })
   await enter(first, () => 0)
-  if (tier) charge(first, COUNTS, { service_tier: tier })
+  if (how.told) charge(first, COUNTS, { service_tier: how.told })
   leave(first)
-  const going = await Promise.all(Array.from({ length: 4 }, () => goesNow(enter(aCall(), () => left * HELD))))
+  const calls = Array.from({ length: 4 }, () => aCall({ tier: how.tier }))
+  const going = await Promise.all(calls.map((call) => goesNow(enter(call, () => left * HELD))))
   expect(going.filter(Boolean)).toHaveLength(most)
 })
 

@@ -34,15 +34,19 @@ type Settings<Params> = Readonly<Record<Params extends unknown ? keyof Params : 
 const message = { role: 'user', content: 'Hi' }
 const CALLED = { type: 'function_call_output', call_id: 'call_1' }
 
-function isPriced(provider: 'openai' | 'anthropic', route: string, request: object): boolean {
-  return quoteRequest({ provider, route, bytes: 1000, request }).ok
+function quote(provider: 'openai' | 'anthropic', route: string, request: object) {
+  return quoteRequest({ provider, route, bytes: 1000, request })
 }
-const isChatPriced = (changes: object) =>
-  isPriced('openai', 'chat/completions', { model: 'gpt-5', max_tokens: 1, messages: [message], ...changes })
-const isResponsePriced = (changes: object) =>
-  isPriced('openai', 'responses', { model: 'gpt-5', max_output_tokens: 1, input: [message], ...changes })
-const isMessagePriced = (changes: object) =>
-  isPriced('anthropic', 'messages', { model: 'claude-opus-5', max_tokens: 1, messages: [message], ...changes })
+const quoteChat = (changes: object) =>
+  quote('openai', 'chat/completions', { model: 'gpt-5', max_tokens: 1, messages: [message], ...changes })
+const quoteResponse = (changes: object) =>
+  quote('openai', 'responses', { model: 'gpt-5', max_output_tokens: 1, input: [message], ...changes })
+const quoteMessage = (changes: object) =>
+  quote('anthropic', 'messages', { model: 'claude-opus-5', max_tokens: 1, messages: [message], ...changes })
+
+const isChatPriced = (changes: object) => quoteChat(changes).ok
+const isResponsePriced = (changes: object) => quoteResponse(changes).ok
+const isMessagePriced = (changes: object) => quoteMessage(changes).ok
 
 // biome-ignore format: many short rows
 const RESPONSE_ITEMS: Judged<ResponseInputItem> = {
@@ -129,7 +133,7 @@ const schema = { type: 'json_schema', schema: { type: 'object', properties: { vi
 const OPENAI_SETTINGS = {
   model: ['gpt-5', true],
   metadata: [{ a: 'b' }, true],
-  moderation: [{ model: 'omni-moderation-latest' }, false],
+  moderation: [{ model: 'omni-moderation-latest', policy: { input: { mode: 'block' } } }, true],
   parallel_tool_calls: [true, true],
   prompt_cache_key: ['key', true],
   prompt_cache_options: [{ mode: 'explicit', ttl: '12h' }, true],
@@ -244,21 +248,56 @@ it.each<[string, (changes: object) => boolean, object, object]>([
   expect([isPricedWith(plain), isPricedWith(parts)]).toEqual([true, false])
 })
 
-it.each<[string, Readonly<Record<string, Setting>>, (changes: object) => boolean]>([
-  ['a chat', CHAT_SETTINGS, isChatPriced],
-  ['a response', RESPONSE_SETTINGS, isResponsePriced],
-  ['a message', MESSAGE_SETTINGS, isMessagePriced],
-])('prices %s with any setting that can’t make it dearer', (_what, settings, isPricedWith) => {
-  const judged = Object.entries(settings)
-  expect(judged.map(([name, [value]]) => [name, isPricedWith({ [name]: value })])).toEqual(
-    judged.map(([name, [, isPriced]]) => [name, isPriced]),
-  )
-  // A new version of an app may bring a plain setting, but no parts that nobody knows.
-  expect([true, 'word', null, {}, []].map((something_new) => isPricedWith({ something_new }))).toEqual([
-    true,
-    true,
-    true,
-    false,
-    false,
-  ])
+const thought = { type: 'reasoning', summary: [], encrypted_content: 'gAAAA' }
+const data = { type: 'invoice', video: 'none' }
+
+/** What a library has read out of an answer, and what the next one may add to it. */
+const ADDED = [
+  { parsed: data },
+  { parsed_arguments: data },
+  { annotations: [] },
+  { something_new: { of: [{ it: 1 }] } },
+]
+/** What costs more than its text. */
+const PICTURES = [{ something_new: [{ type: 'image' }] }, { something_new: { file_id: 'a' } }, { audio: { id: 'a' } }]
+
+// biome-ignore format: a table reads by its columns
+it.each<[string, (more: object) => boolean]>([
+  ['a chat',             (more) => isChatPriced({ messages: [{ role: 'assistant', content: 'Hi', ...more }] })],
+  ['a chat with a tool', (more) => isChatPriced({ messages: [{ role: 'assistant', tool_calls: [{ function: more }] }] })],
+  ['a response',         (more) => isResponsePriced({ input: [{ ...thought, ...more }] })],
+  ['a tool in it',       (more) => isResponsePriced({ input: [{ type: 'function_call', ...more }] })],
+  ['a message',          (more) => isMessagePriced({ messages: [{ role: 'assistant', content: [{ type: 'text', ...more }] }] })],
+])('prices an answer that is sent back with whatever the library has added: %s', (_what, isPricedWith) => {
+  expect([ADDED.every(isPricedWith), PICTURES.some(isPricedWith)]).toEqual([true, false])
 })
+
+it('takes no model to moderate a text that costs something', () => {
+  expect(isResponsePriced({ moderation: { model: 'gpt-5' } })).toBe(false)
+})
+
+it.each([
+  ['a chat', CHAT_SETTINGS, quoteChat],
+  ['a response', RESPONSE_SETTINGS, quoteResponse],
+  ['a message', MESSAGE_SETTINGS, quoteMessage],
+])(
+  'prices %s with any setting that can’t make it dearer',
+  (_what, settings: Readonly<Record<string, Setting>>, quoteWith) => {
+    const judge = (name: string, value: unknown) => {
+      const quoted = quoteWith({ [name]: value })
+      return quoted.ok && (quoted.quote.open.other ? 'new' : true)
+    }
+    const judged = Object.entries(settings)
+    expect(judged.map(([name, [value]]) => [name, judge(name, value)])).toEqual(
+      judged.map(([name, [, isPriced]]) => [name, isPriced]),
+    )
+    // A new version of an app may bring a plain setting, but no parts that nobody knows.
+    expect([true, 'word', null, {}, []].map((value) => judge('something_new', value))).toEqual([
+      'new',
+      'new',
+      true,
+      false,
+      false,
+    ])
+  },
+)

@@ -89,18 +89,30 @@ it.each<[string, Quote | null, UsageFields | null, AnswerTerms?]>([
   expect(meteredCost(quote, counts, terms)).toBeNull()
 })
 
+const usual = { service_tier: 'default' }
+const chatAtListedPrice = aQuote('openai', 'chat/completions', { model: 'gpt-5', ...usual })
+const chatWithNews = aQuote('openai', 'chat/completions', { model: 'gpt-5', something_new: true })
+const opusAnywhere = aQuote('anthropic', 'messages', { model: 'claude-opus-5', inference_geo: 'global' })
+
 it.each<[string, Quote, UsageFields | null, AnswerTerms | undefined, number]>([
-  ['nothing', chat, null, undefined, 100_000_000],
+  ['nothing', chat, null, undefined, 250_000_000],
+  ['nothing but its tier', chat, null, usual, 100_000_000],
   ['nothing but a dearer tier', chat, null, { service_tier: 'priority' }, 250_000_000],
+  ['nothing but a tier that nobody knows', chat, null, { service_tier: 'next' }, 600_000_000],
+  ['nothing, and the request has named its tier', chatAtListedPrice, null, undefined, 100_000_000],
+  ['nothing but its tier, and the request has a new setting', chatWithNews, null, usual, 600_000_000],
+  ['nothing, and the account may have chosen a region, too', opus, null, undefined, 275_000_000],
+  ['nothing, and the request has named its region', opusAnywhere, null, undefined, 250_000_000],
+  ['that it was refused', chat, null, {}, 100_000_000],
   ['a tier that nobody knows', chat, chatted, { service_tier: 'next' }, 108_000_000],
   ['little, and a tier that nobody knows', chat, { ...chatted, prompt_tokens: 4000 }, { service_tier: 'next' }, 1e8],
-  [
-    'a longer prompt than there are listed prices for',
-    responses,
-    { input_tokens: 300_000, output_tokens: 1000 },
-    undefined,
-    765_000_000,
-  ],
+  ['a longer prompt than is priced', responses, { input_tokens: 300_000, output_tokens: 1000 }, usual, 765_000_000],
 ])('counts at least all that was held when an answer reports %s', (_what, quote, counts, terms, nanos) => {
   expect(chargeFor({ quote, reserveNanos: 100_000_000 }, counts, terms)).toEqual({ nanos, isKnown: false })
+})
+
+it('counts the dearest tier when an answer counts its tokens and leaves that out', () => {
+  const charge = (quote: Quote) => chargeFor({ quote, reserveNanos: 100_000_000 }, chatted)
+  expect(charge(chat)).toEqual({ nanos: 45_000_000, isKnown: false })
+  expect(charge(chatAtListedPrice)).toEqual({ nanos: 18_000_000, isKnown: true })
 })

@@ -9,6 +9,7 @@ import type { UsageFields } from '../guards/usage-meter.ts'
 import { isCount, nanos } from './nano-dollars.ts'
 import { type AnthropicPrice, anthropicRates, OPENAI_MAX_INPUT } from './price-tables.ts'
 import type { Quote } from './request-bound.ts'
+import { NOTHING_OPEN } from './request-parts.ts'
 
 type OpenAiQuote = Extract<Quote, { provider: 'openai' }>
 
@@ -18,47 +19,60 @@ export interface Charge {
   isKnown: boolean
 }
 
+/** The dearest tier that an account can choose for all its calls. What it costs depends on the model: up to this. */
+const PRIORITY = 250
+
 /** What a call costs by the tier or the speed at which it was answered, in percent of the listed price. */
-const PERCENT: Readonly<Record<string, ReadonlyMap<string, number>>> = {
+const PERCENT: Readonly<Record<'openai' | 'anthropic', ReadonlyMap<string, number>>> = {
   openai: new Map([
     ['default', 100],
     ['flex', 100],
     ['scale', 100],
-    // Up to this, by the model.
-    ['priority', 250],
-    ['fast', 250],
+    ['priority', PRIORITY],
+    ['fast', PRIORITY],
   ]),
   anthropic: new Map([
     ['standard', 100],
     ['batch', 100],
+    // It has no list price. This is what others take.
+    ['priority', PRIORITY],
   ]),
 }
 /** No tier costs more that has a price. */
 export const MOST_PERCENT = 600
-/** What an account's own settings can make of a listed price. */
-export const DEAREST_SETTING = { openai: 250, anthropic: 110, openrouter: 100 }
 
 /** Anthropic takes a tenth more for a region. */
+const REGION = 110
 const ANYWHERE = ['global', 'not_available']
 
 /**
- * What to count for a call under a cap in dollars. `counts` are null when the answer has none that can be relied on. Without
- * `terms` the call has cost as many percent of its listed price as are expected.
+ * What to count for a call under a cap in dollars. `counts` are null when the answer has none that can be relied on. Whatever
+ * the answer doesn't tell of its terms, the call has cost the most that the account can have made of it.
  */
 export function chargeFor(
   { quote, reserveNanos }: { quote: Quote; reserveNanos: number },
   counts: UsageFields | null,
   terms?: AnswerTerms,
-  expectedPercent = 100,
 ): Charge {
-  const cost = meteredCost(quote, counts, terms)
-  if (cost !== null) return { nanos: cost, isKnown: true }
-  const percent = terms ? percentOf(quote, terms) : expectedPercent
-  const most = counts && listedCost(quote, counts)
-  return {
-    nanos: Math.max(atPercent(reserveNanos, percent ?? 100), atPercent(most ?? 0, percent ?? MOST_PERCENT)),
-    isKnown: false,
+  // A provider that has refused a call names none. Nothing makes a refusal dearer than what is held for the call.
+  const isRefused = terms && Object.keys(terms).length === 0
+  if (isRefused) return { nanos: reserveNanos, isKnown: false }
+  const listed = counts && listedCost(quote, counts)
+  if (listed === null) return { nanos: atPercent(reserveNanos, mostPercent(quote, terms)), isKnown: false }
+
+  const percent = percentOf(quote, terms, quote.open)
+  const cost = meteredCost(quote, counts)
+  if (cost !== null && percent !== null) {
+    return { nanos: atPercent(cost, percent), isKnown: percent === percentOf(quote, terms) }
   }
+  // It has counted what has no price here, so at least all that was held stays spent.
+  const most = Math.max(atPercent(reserveNanos, percent ?? 100), atPercent(listed, percent ?? MOST_PERCENT))
+  return { nanos: most, isKnown: false }
+}
+
+/** The most that a call can cost in percent of what is held for it, as far as its answer has told its terms. */
+export function mostPercent(quote: Quote, terms?: AnswerTerms): number {
+  return quote.open.other ? MOST_PERCENT : (percentOf(quote, terms, quote.open) ?? MOST_PERCENT)
 }
 
 /** What a call has cost in nano-dollars, or null if the answer doesn't tell. */
@@ -74,14 +88,21 @@ export function meteredCost(
   return cost === null || percent === null ? null : atPercent(cost, percent)
 }
 
-/** Returns null when nobody knows what the tier or the speed costs. */
-export function percentOf({ provider, geo }: Quote, terms: AnswerTerms = {}): number | null {
-  const { service_tier: tier, speed, inference_geo: region = 'global' } = terms
-  const percents = [tier, speed].map((term) => (term === undefined ? 100 : (PERCENT[provider]?.get(term) ?? Infinity)))
-  const percent = Math.max(...percents)
-  if (percent === Infinity) return null
-  // The request has asked for a region itself, and its price includes that.
-  return geo || ANYWHERE.includes(region) ? percent : (percent * 11) / 10
+/**
+ * What the terms of a call make of its listed price. What they don't tell costs nothing more unless it was `open`. Returns null
+ * when nobody knows what the tier or the speed costs.
+ */
+function percentOf({ provider, geo }: Quote, terms: AnswerTerms = {}, open = NOTHING_OPEN): number | null {
+  // It says itself what it has charged.
+  if (provider === 'openrouter') return 100
+  const { service_tier: tier, speed, inference_geo: region } = terms
+  const known = PERCENT[provider]
+  const tierPercent = tier === undefined ? (open.tier ? PRIORITY : 100) : known.get(tier)
+  const speedPercent = speed === undefined ? 100 : known.get(speed)
+  if (!tierPercent || !speedPercent) return null
+  const isInRegion = region === undefined ? open.region : !ANYWHERE.includes(region)
+  // The request may have asked for a region itself. Then its price includes that.
+  return (Math.max(tierPercent, speedPercent) * (isInRegion && !geo ? REGION : 100)) / 100
 }
 
 function atPercent(nanos: number, percent: number): number {

@@ -5,7 +5,7 @@
 import { isPlainObject } from '@orvane-tavra/agent-broker/field-checks'
 import type { OpenAiPrice } from './price-tables.ts'
 import { holdsOther, type KnownParts } from './request-content.ts'
-import { hasOtherParts, isListOf, type RequestBody } from './request-parts.ts'
+import { hasNewSetting, hasOtherParts, isListOf, type OpenTerms, type RequestBody } from './request-parts.ts'
 
 /** What stands in a conversation, of both routes. Parts whose type is null are none. */
 const CONVERSATION: KnownParts = {
@@ -33,23 +33,9 @@ const CONVERSATION: KnownParts = {
     // Where the model has read what it says.
     'url_citation',
   ]),
-  fields: new Set([
-    'content',
-    'summary',
-    'output',
-    'tool_calls',
-    'function',
-    'function_call',
-    'custom',
-    'action',
-    'command',
-    'caller',
-    'annotations',
-    'url_citation',
-    'prompt_cache_breakpoint',
-  ]),
-  // The library reads the answers of the model for the app, and the app may send them back so.
-  data: new Set(['parsed', 'parsed_arguments', 'logprobs', 'env']),
+  fields: new Set(['content', 'output', 'caller', 'prompt_cache_breakpoint']),
+  answers: new Set(['reasoning', 'function_call', 'custom_tool_call', 'local_shell_call']),
+  data: new Set(['env']),
 }
 
 /** The tools that the app runs itself. */
@@ -75,6 +61,7 @@ const SETTINGS = new Set([
   'text',
   'response_format',
   'modalities',
+  'moderation',
   'stop',
   'logit_bias',
   'include',
@@ -88,13 +75,25 @@ const SETTINGS = new Set([
   'background_options',
 ])
 
+/** The plain settings. Of all others, nobody knows what they make of a price. */
+// biome-ignore format: many short rows
+const PLAIN_SETTINGS = new Set([
+  'model', 'max_tokens', 'max_completion_tokens', 'max_output_tokens', 'n', 'service_tier', 'parallel_tool_calls',
+  'max_tool_calls', 'reasoning_effort', 'verbosity', 'seed', 'temperature', 'top_p', 'frequency_penalty',
+  'presence_penalty', 'logprobs', 'top_logprobs', 'stream', 'prompt_cache_key', 'prompt_cache_retention', 'truncation',
+  'store', 'background', 'user', 'safety_identifier',
+])
+
 const REASONING = new Set(['effort', 'summary', 'generate_summary', 'context', 'mode'])
 
 const LISTED_TIERS: readonly unknown[] = ['auto', 'default']
 
+/** Other models than these may judge a text for a price of their own. */
+const FREE_MODERATION = /^(omni|text)-moderation-/
+
 /** Whether a request can cost more than its tokens at the listed prices. */
 export function hasOpenAiExtras(request: RequestBody): boolean {
-  const { n, service_tier: tier, modalities, reasoning, tools, tool_choice: choice } = request
+  const { n, service_tier: tier, modalities, moderation, reasoning, tools, tool_choice: choice } = request
   // Tools may come with the conversation, too.
   const items = Array.isArray(request.input) ? request.input : [request.input]
   const addedTools = items.filter((item) => item?.type === 'additional_tools').map((item) => item.tools)
@@ -102,6 +101,7 @@ export function hasOpenAiExtras(request: RequestBody): boolean {
   if (hasOtherParts(request, SETTINGS)) return true
   if ((n ?? 1) !== 1 || !LISTED_TIERS.includes(tier ?? 'auto')) return true
   if (Array.isArray(modalities) && modalities.some((modality) => modality !== 'text')) return true
+  if (moderation != null && !isFreeModeration(moderation)) return true
   if (thinksLonger(reasoning)) return true
   if (![tools, ...addedTools].every(areOfClient) || holdsOther(choice, TOOL_CHOICES)) return true
   // These name text that OpenAI has stored. It counts as part of the prompt, but not of the body.
@@ -109,6 +109,15 @@ export function hasOpenAiExtras(request: RequestBody): boolean {
   if (Array.isArray(request.input) && conversation.some(isStored)) return true
   return [request.messages, conversation, request.instructions].some((content) => holdsOther(content, CONVERSATION))
 }
+
+/** What a request doesn't say of its price. */
+export function openOpenAiTerms(request: RequestBody): OpenTerms {
+  const tier = (request.service_tier ?? 'auto') === 'auto'
+  return { tier, region: false, other: hasNewSetting(request, SETTINGS, PLAIN_SETTINGS) }
+}
+
+const isFreeModeration = (moderation: unknown) =>
+  isPlainObject(moderation) && FREE_MODERATION.test(String(moderation.model))
 
 const areOfClient = (tools: unknown) =>
   isListOf(tools ?? [], (tool) => CLIENT_TOOLS.has(tool.type) && !hasOtherParts(tool, TOOL_PARTS))

@@ -5,6 +5,15 @@ import { quoteRequest } from './request-bound.ts'
 const ceiling = { max_price: { prompt: 0.25, completion: 2 } }
 const message = { role: 'user', content: [{ type: 'text', text: 'Hello' }] }
 
+const answer = {
+  role: 'assistant',
+  content: '{"type":"image"}',
+  parsed: { type: 'image' },
+  annotations: [{ type: 'url_citation', url_citation: { url: 'https://example.com' } }],
+  reasoning_details: [{ type: 'reasoning.text', text: 'Hm', signature: 'c2ln' }],
+  tool_calls: [{ type: 'function', function: { name: 'read', arguments: '{}', parsed_arguments: { video: 1 } } }],
+}
+
 function quote(changes: Record<string, unknown> = {}, bytes = 1000, route = 'chat/completions') {
   const request = {
     model: 'openai/gpt-5-mini',
@@ -27,6 +36,7 @@ it.each([
   ['the longest prompt', quote({ model: 'openai/gpt-4o-mini', provider: undefined }, 112_000), 19_800_000],
   ['a call with tools', quote({ tools: [{ type: 'function', function: { name: 'read' } }], n: 1 }), 6_250_000],
   ['a call that has used a tool', quote({ messages: [{ tool_calls: [{ type: 'function' }] }] }), 6_250_000],
+  ['an answer as the libraries hand it out', quote({ messages: [answer] }), 6_250_000],
 ])('sets aside the most that %s can cost', (_call, quoted, reserveNanos) => {
   expect(quoted).toMatchObject({ ok: true, reserveNanos })
 })
@@ -48,6 +58,7 @@ it.each([
   ['a part whose type is null', quote({ messages: [{ type: null }] })],
   ['a picture in a tool call', quote({ messages: [{ type: 'tool_use', input: { type: 'image' } }] })],
   ['sound', quote({ messages: [{ audio: { id: 'a' } }] })],
+  ['a picture that the model has made', quote({ messages: [{ ...answer, images: [{ type: 'image_url' }] }] })],
   [
     'a longer prompt than the model has a price for',
     quote({ model: 'openai/gpt-4o-mini', provider: undefined }, 112_001),

@@ -20,11 +20,21 @@ import {
   UNPRICED,
 } from './request-bound.ts'
 import { holdsOther, type KnownParts } from './request-content.ts'
-import { isListOf } from './request-parts.ts'
+import { isListOf, NOTHING_OPEN } from './request-parts.ts'
 
 const CONVERSATION: KnownParts = {
-  types: new Set(['text', 'function']),
-  fields: new Set(['content', 'tool_calls', 'function']),
+  types: new Set([
+    'text',
+    'function',
+    'reasoning.text',
+    'reasoning.summary',
+    'reasoning.encrypted',
+    // Where the model has read what it says.
+    'url_citation',
+    // How long a part is cached. The dearest price of a prompt includes that.
+    'ephemeral',
+  ]),
+  fields: new Set(['content', 'tool_calls', 'function', 'cache_control']),
 }
 
 const OPENROUTER_FIELDS = new Set([
@@ -61,7 +71,9 @@ export function quoteCloudRequest(call: CallToPrice): QuotedCall {
   if (!price || input > price.maxInput || hasExtras(request)) return UNPRICED
   const output = outputLimit(route, request)
   if (!output) return NEEDS_OUTPUT_LIMIT
-  return quoted({ provider, route, price, geo: false }, [input, price.inputMax], [output, price.output])
+  // The account can't lift the ceiling, and OpenRouter says itself what a call has cost.
+  const quote = { provider, route, price, geo: false, open: NOTHING_OPEN } as const
+  return quoted(quote, [input, price.inputMax], [output, price.output])
 }
 
 /** Whether a request can cost more than its tokens at the listed prices. */

@@ -8,9 +8,9 @@
 import { isPlainObject } from '@orvane-tavra/agent-broker/field-checks'
 import { isWithin } from '../../lib/plain-records.ts'
 import type { KeyProvider } from '../apps-and-providers.ts'
-import { hasAnthropicExtras } from './anthropic-requests.ts'
+import { hasAnthropicExtras, openAnthropicTerms } from './anthropic-requests.ts'
 import { isCount, nanos, type TokensAtRate } from './nano-dollars.ts'
-import { dearestInput, hasOpenAiExtras } from './openai-requests.ts'
+import { dearestInput, hasOpenAiExtras, openOpenAiTerms } from './openai-requests.ts'
 import {
   type AnthropicPrice,
   anthropicPrice,
@@ -20,7 +20,7 @@ import {
   type OpenRouterPrice,
   openaiPrice,
 } from './price-tables.ts'
-import type { RequestBody } from './request-parts.ts'
+import type { OpenTerms, RequestBody } from './request-parts.ts'
 
 /** What a provider may add to a prompt by itself, such as its words about tools. */
 export const INPUT_OVERHEAD_TOKENS = 16_000
@@ -42,7 +42,7 @@ export interface CallToPrice {
  * of the prompt can cost.
  */
 export type Quote = Readonly<
-  { route: string; geo: boolean } & (
+  { route: string; geo: boolean; open: OpenTerms } & (
     | { provider: 'anthropic'; price: AnthropicPrice }
     | { provider: 'openai'; price: OpenAiPrice; inputMax: number }
     | { provider: 'openrouter'; price: OpenRouterPrice }
@@ -74,8 +74,9 @@ function quoteAnthropic(route: string, input: number, request: RequestBody): Quo
 
   const rates = anthropicRates(price, input)
   const geo = (request.inference_geo ?? 'global') !== 'global'
+  const quote = { provider: 'anthropic', route, price, geo, open: openAnthropicTerms(request) } as const
   // A prompt costs most if all of it is written to the cache for an hour.
-  return quoted({ provider: 'anthropic', route, price, geo }, [input, rates.write1h], [output, rates.output])
+  return quoted(quote, [input, rates.write1h], [output, rates.output])
 }
 
 function quoteOpenAi(route: string, input: number, request: RequestBody): QuotedCall {
@@ -84,7 +85,8 @@ function quoteOpenAi(route: string, input: number, request: RequestBody): Quoted
   const output = outputLimit(route, request)
   if (!output) return NEEDS_OUTPUT_LIMIT
   const inputMax = dearestInput(price, request)
-  return quoted({ provider: 'openai', route, price, inputMax, geo: false }, [input, inputMax], [output, price.output])
+  const quote = { provider: 'openai', route, price, inputMax, geo: false, open: openOpenAiTerms(request) } as const
+  return quoted(quote, [input, inputMax], [output, price.output])
 }
 
 /** The longest answer in tokens that a request allows, or null if it doesn't say. Where two fields say it, the larger counts. */

@@ -99,9 +99,9 @@ async function makeCall(call: CheckedCall, place: CallPlace, gateway: GatewayPar
 }
 
 /** Returns null for an app whose cap is in calls. */
-function limitedCall({ connection, target, bound }: CheckedCall, { signal }: CallPlace): LimitedCall | null {
-  const { ownerId, app, items } = connection
-  return bound && { ...bound, limitId: `${ownerId} ${app}`, itemId: items[target.provider] ?? '', signal }
+function limitedCall({ connection, bound }: CheckedCall, { signal }: CallPlace): LimitedCall | null {
+  const { ownerId, app } = connection
+  return bound && { ...bound, limitId: `${ownerId} ${app}`, signal }
 }
 
 /** Returns what is left of an app's cap in dollars. */
