@@ -33,14 +33,7 @@ export function createDurableFolder(folder: string, fs: FileSystem, { canFlush }
     await handle.sync()
   }
 
-  return {
-    make,
-    flush: () => flushEntries(folder),
-    /** Whether all folders that there were at first will still be there after a power cut. */
-    get isFlushed() {
-      return unflushed.size === 0
-    },
-  }
+  return { make, flush: () => flushEntries(folder) }
 }
 
 function folderAndAbove(folder: string, last?: string): string[] {

@@ -34,7 +34,7 @@ async function killWriters() {
     const rows = await transact.read()
     // A row whose writer died before it could say so may be there too.
     expect(rows.filter((row) => answered.includes(String(row)))).toEqual(answered)
-    expect(await readdir(folder)).toEqual(['rows.json'])
+    expect(await readdir(folder)).toEqual(['rows.json', 'rows.json.lock'])
   }
 }
 

@@ -146,7 +146,7 @@ it.each([
   await expect(failing).rejects.toMatchObject(failure)
   await next
   expect(await transact.read()).toEqual(['kept', 'next'])
-  expect(await fs.readdir(folder)).toEqual(['rows.json'])
+  expect(await fs.readdir(folder)).toEqual(['rows.json', 'rows.json.lock'])
 })
 
 it('deletes what writers that died have left of this file, and nothing else', async () => {
@@ -154,7 +154,7 @@ it('deletes what writers that died have left of this file, and nothing else', as
   const others = ['rows.json.12.0123456789a.tmp', 'other.json.12.0123456789ab.tmp', 'rows.json.12.0123456789ab.tmp.bak']
   for (const name of [...others, 'rows.json.12.0123456789aB.tmp']) await fs.writeFile(join(folder, name), '')
   await transact(() => [])
-  expect((await fs.readdir(folder)).toSorted()).toEqual([...others, 'rows.json'].toSorted())
+  expect((await fs.readdir(folder)).toSorted()).toEqual([...others, 'rows.json', 'rows.json.lock'].toSorted())
 })
 
 it.each([
@@ -170,7 +170,7 @@ it.each([
   const answer = await transact(() => ['new']).catch((error) => error)
   expect(answer).toMatchObject(stored[0] === 'new' ? { committed: true } : { code })
   expect(await transact.read()).toEqual(stored)
-  expect(await fs.readdir(folder)).toEqual(['rows.json'])
+  expect(await fs.readdir(folder)).toEqual(['rows.json', 'rows.json.lock'])
 })
 
 it('changes nothing where the system has no such lock, and still reads', async () => {

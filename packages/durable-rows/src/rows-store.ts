@@ -64,12 +64,12 @@ export function createDurableRowsStore({
   async function transact(transform: (rows: unknown[]) => readonly unknown[]) {
     if (typeof transform !== 'function') throw new TypeError('Transform required')
     return inTurn(async () => {
+      await folder.make()
       const release = await lock()
       try {
         const cleaned = deleteLeftovers()
         // Another writer may have a temporary file as soon as the lock is given back.
         const stored = await readFile().finally(() => cleaned)
-        if (stored === null || !folder.isFlushed) await folder.make()
         const next = contentsFor(transform(rowsOf(stored)))
         // Most uses of a vault change nothing in its ledgers. A full disk doesn't matter then, and the disk lasts longer.
         if (!stored?.equals(next)) await replaceFile(next)

@@ -144,20 +144,26 @@ describe('the vault server', () => {
     }
   })
 
-  it('has its status, headers and decoded body passed on, for scripts alone', async () => {
+  it('has its status and decoded body passed on, for scripts alone, and tells the browser nothing', async () => {
     const headers = {
       'access-control-allow-origin': '*',
+      'clear-site-data': '"*"',
       'content-encoding': 'gzip',
+      'content-type': 'text/html',
+      link: '</api/a.js>; rel=preload; as=script',
+      refresh: '0; url=https://stranger.example',
       'set-cookie': 'of=one-server',
-      'x-own': '1',
+      'www-authenticate': 'Basic realm="Your vault password"',
+      'x-of-next-year': '1',
     }
     answer = (_request, response) => response.writeHead(409, headers).end(gzipSync('{"error":"revision_conflict"}'))
     const conflict = await ask('/api/items/a')
     expect([conflict.status, await conflict.json()]).toEqual([409, { error: 'revision_conflict' }])
-    expect(Object.fromEntries(conflict.headers)).toMatchObject({ 'x-own': '1', 'cache-control': 'no-store' })
-    for (const name of ['access-control-allow-origin', 'content-encoding', 'content-length', 'set-cookie']) {
-      expect(conflict.headers.has(name)).toBe(false)
-    }
+    expect(Object.fromEntries(conflict.headers)).toEqual({
+      'cache-control': 'no-store',
+      'content-type': 'application/octet-stream',
+      'x-content-type-options': 'nosniff',
+    })
   })
 
   it('cannot know the app again by a cookie, which the runtime would keep for it', async () => {

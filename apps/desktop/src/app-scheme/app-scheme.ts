@@ -20,6 +20,16 @@ export const APP_SCHEME_PRIVILEGES = {
 /** Answers with these must have no body. */
 const STATUSES_WITHOUT_BODY = [204, 205, 304]
 
+/**
+ * The page reads the status and the body of an answer, and none of the server's headers. Some would do more than describe
+ * it: one deletes what the browser keeps for the vault, another has it ask for a password.
+ */
+const DATA_HEADERS = {
+  'cache-control': 'no-store',
+  'content-type': 'application/octet-stream',
+  'x-content-type-options': 'nosniff',
+}
+
 export interface ServerAddress {
   origin: string
   /** Sent with each request. */
@@ -75,7 +85,7 @@ export function createAppSchemeHandler({ site, getServer, fetch }: AppSchemeOpti
         redirect: 'error',
       })
       const hasBody = method !== 'HEAD' && !STATUSES_WITHOUT_BODY.includes(answer.status)
-      return new Response(hasBody ? answer.body : null, { status: answer.status, headers: asData(answer.headers) })
+      return new Response(hasBody ? answer.body : null, { status: answer.status, headers: DATA_HEADERS })
     } catch {
       // For the page, the network has failed.
       return Response.error()
@@ -88,21 +98,6 @@ export function createAppSchemeHandler({ site, getServer, fetch }: AppSchemeOpti
     const { pathname, search } = url
     return isApiPath(pathname) ? askServer(request, pathname + search) : answerFile(request, pathname)
   }
-}
-
-/** Lets scripts of the page read the answer, and the browser do nothing else with it, whatever the server says it is. */
-function asData(received: Headers): Headers {
-  const headers = new Headers(received)
-  headers.set('content-type', 'application/octet-stream')
-  headers.set('x-content-type-options', 'nosniff')
-  headers.set('cache-control', 'no-store')
-  headers.delete('access-control-allow-origin')
-  // The page has one origin for all servers, and the next one would get it.
-  headers.delete('set-cookie')
-  // Both describe the body as it was sent. By now it is decoded.
-  headers.delete('content-encoding')
-  headers.delete('content-length')
-  return headers
 }
 
 const isReading = ({ method }: Request) => method === 'GET' || method === 'HEAD'
