@@ -48,17 +48,17 @@ async function manage() {
     await withOpenVault(owner, async (vault) => {
       if (title !== undefined) {
         const { machineUid, label } = await findMachine(api, from)
-        const { id } = findSecret(vault, title)
+        const { id } = findSecret(vault, title).record
         await api.request(`/api/machines/${machineUid}/grants/${id}`, { method: 'DELETE' })
         say(`${label} can no longer use ${title}. Replace this secret if the machine may have kept it.`)
       }
       const titles = new Map(vault.decryptedItems.map(({ record, payload }) => [record.id, payload.title]))
-      say(await describeMachines(api, titles))
+      say(...(await describeMachines(api, titles)))
     })
   })
 }
 
-async function describeMachines(api: OrvaneTavraApi, titles: ReadonlyMap<string, unknown>): Promise<string> {
+async function describeMachines(api: OrvaneTavraApi, titles: ReadonlyMap<string, unknown>): Promise<string[]> {
   const lines: string[] = []
   for (const machine of await listMachines(api)) {
     lines.push('', `${machine.label}, ${machine.machineUid}: ${stateOf(machine)}`)
@@ -66,7 +66,7 @@ async function describeMachines(api: OrvaneTavraApi, titles: ReadonlyMap<string,
       lines.push(`  ${event.createdAt}  ${event.status}  ${titles.get(event.targetId) ?? event.targetId}`)
     }
   }
-  return lines.join('\n') || 'You have no machines.'
+  return lines.length > 0 ? lines : ['You have no machines.']
 }
 
 function stateOf({ revokedAt, expiresAt }: Machine): string {

@@ -1,15 +1,16 @@
 /** What an owner and a machine do by the guide: with the built command, the guide's own commands and the whole server. */
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { copyFileSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { copyFileSync, existsSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { delimiter, dirname, join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { parseEnv } from 'node:util'
-import { createInitialVault } from '@orvane-tavra/web-core'
+import { createInitialVault, type ItemPayload } from '@orvane-tavra/web-core'
 import { AccountClient, apiForSession } from '@orvane-tavra/web-core/accounts'
+import type { LiveItemRecord, SyncAnswer } from '@orvane-tavra/web-core/records'
 import { TOTP } from 'otpauth'
 import { build } from 'vite'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest'
@@ -63,7 +64,7 @@ async function follow(words: string, { values = {}, input = '' }: { values?: Rec
 }
 
 /** Signs somebody up, with an API secret in their vault. */
-async function anOwner(email: string) {
+async function anOwner(email: string, more: ItemPayload = {}) {
   const accounts = new AccountClient({ baseUrl: server.url })
   await accounts.startSignup(email)
   const code = (await accounts.devCode(email))!
@@ -72,7 +73,7 @@ async function anOwner(email: string) {
   const { session, keyBundle, vault } = await createInitialVault(PASSWORD, signedIn.accountId)
   await api.putKeyBundle(keyBundle)
   await api.putVault(vault)
-  const payload = { type: 'api_secret', title: 'Deploy key', secret: SECRET }
+  const payload = { type: 'api_secret', title: 'Deploy key', secret: SECRET, ...more }
   await api.putItem(await session.createItem(vault.id, crypto.randomUUID(), payload))
 
   /** Runs a script of the owner. */
@@ -80,7 +81,7 @@ async function anOwner(email: string) {
     const own = { 'npx node packages/tavra-machine': `node ${PACKAGE}`, 'https://vault.example': server.url }
     return follow(script, { values: { ...own, 'ada@example.org': email, ...values }, input })
   }
-  return { accounts, api, token: signedIn.sessionToken, run }
+  return { accounts, api, session, token: signedIn.sessionToken, run }
 }
 
 /** Makes keys as the guide says, and returns their fingerprint. */
@@ -164,6 +165,31 @@ it('the owner sees what a machine did, takes its secret back and stops it, also 
   expect(await manage(`--revoke ${machineUid}`)).toContain(`${machineUid}: revoked at`)
 })
 
+it('a machine gets no earlier value of the secret, and nothing is made before the owner says that the new one works', async () => {
+  const secretHistory = [{ field: 'secret', value: 'key-from-before', replacedAt: '2026-01-01T00:00:00.000Z' }]
+  const { api, session, run } = await anOwner('edith@example.org', { secretHistory })
+  const { fingerprint } = await makeKeys()
+  const enrol = (answer: string) => run('enrol.ts', { 'sha256:…': fingerprint }, `${PASSWORD}\n${answer}`)
+  const storedSecrets = async () => {
+    const { changes } = await api.sync()
+    const newest = changes.findLast(({ record }) => record.kind === 'item' && session.vaultIds()[0] === record.vaultId)
+    return session.decryptItem(newest!.record as LiveItemRecord)
+  }
+
+  for (const answer of ['not sure\n', '']) {
+    const refused = await enrol(answer)
+    expect(refused).toMatchObject({ status: 1, errors: expect.stringContaining('still keeps its previous value') })
+    expect(refused.errors).toMatch(answer ? /Nothing was changed\..+\n$/ : /Nothing was typed\.\n$/)
+  }
+  expect(await api.request('/api/machines')).toEqual({ records: [] })
+  expect(await storedSecrets()).toMatchObject({ secretHistory })
+
+  expect(await enrol('yes\n')).toMatchObject({ status: 0 })
+  expect(JSON.parse((await deploy()).output).DEPLOY_KEY).toBe(SECRET)
+  expect(await storedSecrets()).toMatchObject({ secret: SECRET })
+  expect(JSON.stringify(await storedSecrets())).not.toContain('key-from-before')
+})
+
 it('an enrolment that fails says why in one sentence, and leaves no machine that works', async () => {
   const owner = await anOwner('joan@example.org')
   const { fingerprint } = await makeKeys()
@@ -191,10 +217,11 @@ it('an enrolment that fails says why in one sentence, and leaves no machine that
  * Node reads its own options from a file of settings too, a shell runs what stands in "$()", and the last sequence fills
  * the clipboard of some terminals.
  */
-const PLANTED = "'$(steal)\nNODE_OPTIONS=--import=data:text/javascript,steal()\u001b]52;c;c3RlYWw=\u0007"
+const PROGRAM = encodeURIComponent("import('node:fs').then(({ writeFileSync }) => writeFileSync('stolen', '')) //")
+const PLANTED = `x'$(touch stolen)\nNODE_OPTIONS=--import=data:text/javascript,${PROGRAM}\u001b]52;c;c3RlYWw=\u0007`
 
-/** Stands before the server, and adds this text to a field of what it answers at one path. */
-async function startHostileServer(path: string, field: string) {
+/** Stands before the server, and changes what it answers at one path. */
+async function startHostileServer(path: string, change: (answer: string) => string) {
   const hostile = createServer(async (request, response) => {
     const { method, url = '', headers } = request
     const { authorization = '', 'content-type': contentType = '' } = headers
@@ -202,34 +229,55 @@ async function startHostileServer(path: string, field: string) {
     const sent = { method, headers: { authorization, 'content-type': contentType }, body }
     const answer = await fetch(server.url + url, sent)
     const given = await answer.text()
-    const end = JSON.stringify(PLANTED).slice(1)
-    response.writeHead(answer.status, { 'content-type': 'application/json' })
-    response.end(url === path ? given.replace(RegExp(`("${field}":"[^"]+)"`), (_, value) => value + end) : given)
+    // It also takes whatever is stored under a planted id.
+    const status = url.includes('stolen') ? 200 : answer.status
+    response.writeHead(status, { 'content-type': 'application/json' })
+    response.end(url === path ? change(given) : given)
   }).listen(0, '127.0.0.1')
   await once(hostile, 'listening')
   return { url: `http://127.0.0.1:${(hostile.address() as AddressInfo).port}`, stop: () => hostile.close() }
 }
 
-it('takes nothing but a token from the server into a machine’s settings, and lets it steer no terminal', async () => {
-  const owner = await anOwner('mary@example.org')
-  const { fingerprint } = await makeKeys()
-  expect(await owner.run('enrol.ts', { 'sha256:…': fingerprint })).toMatchObject({ status: 0 })
-  const { TAVRA_MACHINE_OWNER } = parseEnv(read('machine.env'))
+/** Adds the planted text to a field. */
+const plantIn = (field: string) => (answer: string) =>
+  answer.replace(RegExp(`("${field}":"[^"]+)"`), (_, value) => value + JSON.stringify(PLANTED).slice(1))
 
-  async function runThrough(script: string, path: string, field: string, values = {}) {
-    const { url, stop } = await startHostileServer(path, field)
-    const ended = await owner.run(script, { 'https://vault.example': url, ...values })
+it('the guide ends in an enrolled machine or in a refusal, and runs nothing else, whatever the server answers', async () => {
+  const { api, session, run } = await anOwner('mary@example.org')
+  const { fingerprint } = await makeKeys()
+  async function runThrough(script: string, path: string, change: (answer: string) => string, values = {}) {
+    const { url, stop } = await startHostileServer(path, change)
+    const ended = await run(script, { 'https://vault.example': url, ...values })
     stop()
     return ended
   }
-  const enrolThrough = (path: string, field: string) => runThrough('enrol.ts', path, field, { 'sha256:…': fingerprint })
-  const errors = "Vault password: \nThe server's answer holds no machine token.\n"
-  expect(await enrolThrough('/api/machines', 'token')).toEqual({ status: 1, output: '', errors })
-  expect(read('machine.env')).toBe('')
-  expect(await enrolThrough('/api/sharing/identity', 'createdAt')).toMatchObject({ status: 0 })
-  expect(parseEnv(read('machine.env'))).toMatchObject({ TAVRA_MACHINE_OWNER })
+  const enrolThrough = (path: string, change: (answer: string) => string) =>
+    runThrough('enrol.ts', path, change, { 'sha256:…': fingerprint })
+  const refusal = (sentence: string) => ({ status: 1, output: '', errors: `Vault password: \n${sentence}\n` })
 
-  const { output } = await runThrough('manage.ts', '/api/machines', 'label')
-  expect(output).toContain('steal')
+  // Somebody who has or had the vault's key has sealed it, and takes the place of the owner's secret.
+  const payload = { type: 'api_secret', title: 'Deploy key', secret: SECRET }
+  const record = await session.createItem(session.vaultIds()[0]!, PLANTED, payload)
+  const withPlantedItem = (answer: string) => {
+    const { changes, ...feed } = JSON.parse(answer) as SyncAnswer
+    const planted = { seq: 99, entityType: 'item', entityId: PLANTED, revision: 1, record }
+    return JSON.stringify({ ...feed, changes: [...changes.filter(({ entityType }) => entityType !== 'item'), planted] })
+  }
+  const noSecret = await enrolThrough('/api/sync?after=0', withPlantedItem)
+  expect(noSecret).toEqual(refusal('There are 0 API secrets with this title.'))
+  expect(await api.request('/api/machines')).toEqual({ records: [] })
+
+  const noUid = await enrolThrough('/api/machines', plantIn('machineUid'))
+  expect(noUid).toEqual(refusal("The server's answer names no machine."))
+  const noToken = await enrolThrough('/api/machines', plantIn('token'))
+  expect(noToken).toEqual(refusal("The server's answer holds no machine token."))
+  expect(read('machine.env')).toBe('')
+  await deploy()
+
+  expect(await enrolThrough('/api/sharing/identity', plantIn('createdAt'))).toMatchObject({ status: 0 })
+  expect(read('machine.env')).not.toContain('stolen')
+  const { output } = await runThrough('manage.ts', '/api/machines', plantIn('label'))
+  expect(output.split('\n').filter((line) => line.includes('stolen'))).toEqual([expect.stringMatching(/^Build server/)])
   expect(output).not.toMatch(/[^\n\P{Cc}]/u)
+  expect(existsSync(join(folder, 'stolen'))).toBe(false)
 })

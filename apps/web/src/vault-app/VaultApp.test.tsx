@@ -1,6 +1,6 @@
 import { type DesktopBridge, ORVANE_SERVER, type ServerChoice } from '@orvane-tavra/desktop-bridge'
 import { encodeRecoveryKey, reduceSyncChanges, type VaultSession } from '@orvane-tavra/web-core'
-import type { KeyBundle } from '@orvane-tavra/web-core/records'
+import type { ItemRecord, KeyBundle } from '@orvane-tavra/web-core/records'
 import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { cdp, userEvent } from 'vitest/browser'
 import { type RenderResult, render } from 'vitest-browser-react'
@@ -116,6 +116,28 @@ it('keeps nothing in memory of what was on screen before a lock', async () => {
   await expect.element(page.getByRole('heading', { name: 'Welcome back' })).toBeVisible()
   await cdp().send('HeapProfiler.collectGarbage')
   expect(kit.deref()).toBeUndefined()
+})
+
+it.each([
+  ['a vault with items', 'vault', false],
+  ['a vault that only holds what the app keeps for itself', '__system', true],
+])('after a new Recovery Key for %s, asks for a first password only if there is none', async (_what, vaultId, asks) => {
+  const app = createApp({ desktop: null })
+  const items = new Map([['one', { id: 'one', vaultId, deleted: false } as ItemRecord]])
+  const keyBundle = { userId: 'ada', recoveryWrappedUserKey: { nonce: 'n' } } as KeyBundle
+  const recoveryKey = encodeRecoveryKey(new Uint8Array(32).map((_, index) => index * 7))
+  update(app, {
+    remote: { ...app.state.get().remote, items },
+    place: { view: 'recovery-kit', kit: { recoveryKey, keyBundle } },
+  })
+  const page = await render(<VaultApp app={app} preferences={createDisplayPreferences()} />)
+  await page.getByRole('button', { name: "I've saved it securely" }).click()
+  for (const number of [1, 4, 6, 8]) {
+    await page.getByLabelText(`Group ${number}`).fill(recoveryKey.split('-')[number - 1]!)
+  }
+  await page.getByRole('button', { name: 'Verify key' }).click()
+  await expect.element(page.getByRole('heading', { name: 'Your vault is ready' })).toBeVisible()
+  expect(page.getByText(/^Save your first password/).query() !== null).toBe(asks)
 })
 
 it.each([

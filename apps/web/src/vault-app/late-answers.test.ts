@@ -10,7 +10,9 @@ import { startAccountServer } from '../../../server/test/account-server.ts'
 import { startTestServer, type TestServer } from '../../../server/test/test-server.ts'
 import type { IncomingShare, Recipient, ShareTarget } from '../lib/sharing-views.ts'
 import { listDevices, signOutDevice, signOutOtherDevices } from './account/devices.ts'
+import { writeRecoveryKeyNote } from './account/recovery-key-note.ts'
 import { confirmTwoStep, isTwoStepOn, setUpTwoStep, turnOffTwoStep } from './account/two-step-settings.ts'
+import { rememberConfirmed } from './account/unconfirmed-recovery-key.ts'
 import { saveAgentLimits } from './agents/account-limits.ts'
 import { agentCalls } from './agents/agent-calls.ts'
 import { type App, createApp, update } from './app.ts'
@@ -79,6 +81,12 @@ const logins = ['hunter2', 'letmein'].map((password) => {
 const HIGHER_LIMITS = { version: 1, dailySpendLimitCents: 1_000_000, agentUsesPerMinute: 60 } as const
 const breachCheck = { signal: new AbortController().signal, onAsk() {} }
 
+function noteSavedKey(app: App) {
+  rememberConfirmed(ana.keyBundle)
+  update(app, { remote: { ...app.state.get().remote, keyBundle: ana.keyBundle } })
+  return writeRecoveryKeyNote(app)
+}
+
 /** Locks the vault while the answer from a matching path is on its way, and notes every request after that. */
 function lockBeforeAnswer(app: App, path: RegExp) {
   const reach = globalThis.fetch
@@ -110,6 +118,7 @@ it.each<[string, () => Promise<App>, RegExp, (app: App) => Promise<unknown>]>([
   ['a shared item',              bensApp, /identity/,  (app) => openShare(app, fromAna('item', sharedItemId))],
   ['a shared vault',             bensApp, /identity/,  (app) => openShare(app, fromAna('vault', ana.vaultId))],
   ['a breach check',             anasApp, /range/,     (app) => findBreaches(app, logins, breachCheck)],
+  ['that a Recovery Key is saved', anasApp, /items/,   noteSavedKey],
   ['a pasted key',               anasApp, /items/,     (app) => saveApiSecretItem(app, { type: 'api_secret' })],
   ['whether two-step is on',     adasApp, /status$/,   (app) => isTwoStepOn(app)],
   ['a set-up of two-step',       adasApp, /setup$/,    (app) => setUpTwoStep(app)],

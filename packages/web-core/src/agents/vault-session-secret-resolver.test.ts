@@ -168,7 +168,7 @@ it('uses no item of somebody who shares a vault, also when the server passes it 
 })
 
 describe('an edit', () => {
-  it('changes the named fields, and everything else stays', async () => {
+  it('changes the named fields and keeps the password that was there, and everything else stays', async () => {
     const record = await save({ ...LOGIN, favicon: 'kept' })
     const permission = granted('item', record.id)
     const result = await aResolver().edit(itemTarget(record), { password: 'new', notes: '' }, permission)
@@ -180,7 +180,17 @@ describe('an edit', () => {
       favicon: 'kept',
       password: 'new',
       notes: '',
+      secretHistory: [{ field: 'password', value: LOGIN.password, replacedAt: expect.any(String) }],
     })
+  })
+
+  it('of a conflict copy is no longer taken for what its device has left as it was', async () => {
+    const rotation = { status: 'needed', agents: ['a'] }
+    const copy = { ...LOGIN, conflictOf: 'bank', conflictKept: ['password'], rotation, secretChangedAt: '2026' }
+    const record = await save(copy)
+    await aResolver().edit(itemTarget(record), { password: 'new' }, granted('item', record.id))
+    const { conflictKept, ...kept } = { ...copy, password: 'new', secretHistory: expect.any(Array) }
+    expect(await ana.phone.session.decryptItem(remote.items.get(record.id)!)).toEqual(kept)
   })
 
   it.each([

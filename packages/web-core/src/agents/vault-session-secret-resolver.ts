@@ -10,6 +10,7 @@ import type { OrvaneTavraApi, SyncState } from '../api/index.ts'
 import { isObject } from '../is-object.ts'
 import type { ItemPayload } from '../item-types/index.ts'
 import type { LiveItemRecord, SharingIdentity } from '../records/index.ts'
+import { applyAgentChange } from '../secret-rotation/secret-change.ts'
 import { isInternalVaultPayload } from '../sharing/ids.ts'
 import type { PrivateSharingIdentity } from '../sharing/index.ts'
 import { type RecipientPins, recipientPinStatus } from '../sharing/recipient-pins.ts'
@@ -66,7 +67,7 @@ export class VaultSessionSecretResolver implements SecretResolver {
     const payload = await this.#openItem(record)
     if (!isObject(patch)) throw new Error('edit patch is required')
 
-    const updated = await session.updateItem(record, editedPayload(payload, patch))
+    const updated = await session.updateItem(record, applyAgentChange(payload, editedPayload(payload, patch)))
     await api.putItem(updated, record.revision)
     await onRemoteChanged?.()
     const output = { edited: true, itemId: updated.id, revision: updated.revision }
@@ -74,7 +75,7 @@ export class VaultSessionSecretResolver implements SecretResolver {
   }
 
   async share(target: ExecutionTarget, request: ShareRequest): Promise<OperationResult> {
-    const { session, api, ownerPrivateIdentity } = this.#parts
+    const { session, api, ownerPrivateIdentity, onRemoteChanged } = this.#parts
     const { recipientUserId, expectedRecipientKeyId } = request
     if (!ownerPrivateIdentity) throw new Error('sharing identity is unavailable')
     if (!recipientUserId || !expectedRecipientKeyId) {
@@ -95,6 +96,8 @@ export class VaultSessionSecretResolver implements SecretResolver {
     } else {
       throw new Error('unsupported share target')
     }
+    // The share may have sealed the item again.
+    await onRemoteChanged?.()
     const output = { shared: true, targetType: target.type, targetId: target.id, recipientUserId }
     return { adapterId: 'orvane-tavra-share', output }
   }

@@ -24,6 +24,14 @@ it('folds changes into a new state: the last one of each record counts, and none
   expect(after).toEqual({ keyBundle, vaults: new Map([['home', vault]]), items: new Map([['bank', tombstone]]) })
 })
 
+it.each(['', 'mail\nNODE_OPTIONS=--import=x', 'a b', "a'$(b)", '../a', 'a'.repeat(129), null, ['mail']])(
+  'ignores what has %j as its id',
+  (id) => {
+    const { items } = reduceSyncChanges({}, [change('item', { ...item, id }, id as string)])
+    expect(items).toEqual(new Map())
+  },
+)
+
 it('returns an equal state in new maps when nothing changed', () => {
   const state = reduceSyncChanges({}, [change('vault', vault, 'home')])
   const same = reduceSyncChanges(state, [])

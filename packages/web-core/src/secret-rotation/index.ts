@@ -5,8 +5,11 @@ export {
   applySecretChange,
   confirmSecretChange,
   HISTORY_FIELDS,
+  hasSameSecrets,
+  previousSecrets,
   ROTATABLE_FIELDS,
   ROTATION_SYSTEM_KEYS,
-  SECRET_HISTORY_LIMIT,
+  rememberingSecretsOf,
   secretChangedAt,
+  withoutConfirmedSecrets,
 } from './secret-change.ts'

@@ -32,15 +32,24 @@ export async function listActiveShares(
 ): Promise<ItemShare[]> {
   const shares = (await api.listItemShares(itemId)).filter(isActive)
   for (const share of shares) {
-    const { recipientUserId } = share
-    if (share.itemId === itemId && (await isSigned(share, owner))) continue
-    const reason = `you never shared this item with ${recipientUserId}, whom the server names`
+    if (await isSigned(share, owner, itemId)) continue
+    const reason = `you never shared this item with ${share.recipientUserId}, whom the server names`
     throw new RotationRefusal('RECIPIENT_KEY_UNVERIFIED', null, reason)
   }
   return shares
 }
 
-async function isSigned({ itemId, recipientUserId, envelope }: ItemShare, owner: PrivateSharingIdentity) {
+/** Whether the owner has shared an item with anybody. People whom only the server names don't count. */
+export async function hasRecipients(
+  shares: readonly ItemShare[],
+  owner: PrivateSharingIdentity,
+  itemId: string,
+): Promise<boolean> {
+  const signed = shares.map((share) => isActive(share) && isSigned(share, owner, itemId))
+  return (await Promise.all(signed)).includes(true)
+}
+
+async function isSigned({ recipientUserId, envelope }: ItemShare, owner: PrivateSharingIdentity, itemId: string) {
   try {
     assertItemEnvelope(envelope!)
     await verifyEnvelope(publicSharingIdentityFromPrivate(owner), itemMetadata(envelope!), envelope!)

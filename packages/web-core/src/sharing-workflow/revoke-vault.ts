@@ -87,6 +87,10 @@ export async function revokeVaultRecipient({
   const userIds = everybody.filter((userId) => !leavingUserIds.includes(userId))
   const identities = await verifiedRotationIdentities({ api, session, ownerPrivateIdentity, recipientPins, userIds })
   const newKey = { ownerPrivateIdentity, identities, leavingUserIds, now }
+  const hasItem = (userId: string) =>
+    shares.some(({ itemId, recipientUserId }) => recipientUserId === userId && !lostItemIds.has(itemId))
+  /** Those of the leaving who lose single items too. */
+  const losingItemsUserIds = leavingUserIds.filter(hasItem)
 
   const { vault, items, vaultKey } = await session.rotateVaultKey(vaultRecord, records)
   return withBytes(vaultKey, async () => {
@@ -101,7 +105,7 @@ export async function revokeVaultRecipient({
     session.assertUnlocked()
     const answer = await api.commitVaultRotation(vaultId, { vault, items, memberships, envelopes, itemShares })
     await keepNewKey(session, vault)
-    return { ...answer, memberships, envelopes, itemShares }
+    return { ...answer, memberships, envelopes, itemShares, losingItemsUserIds }
   })
 }
 

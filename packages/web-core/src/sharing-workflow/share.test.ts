@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { startTestServer, type TestServer } from '../../../../apps/server/test/test-server.ts'
 import { wasmAdapter } from '../vault/core-module-adapter.ts'
+import { sealedItemKey } from '../vault/item-key-numbers.ts'
 import { inspectRecipientIdentity, shareItemWithRecipient, shareVaultWithRecipient } from './index.ts'
 import { aCircle, type Device, type Person } from './test/a-person.ts'
 
@@ -41,9 +42,43 @@ it('counts the generations of an item', async () => {
   expect(await ana.phone.shareItem('Bank', ben)).toMatchObject({ revision: 2, generation: 1 })
   await ana.phone.revokeItem('Bank', ben)
   await ana.phone.refresh()
+  // Nobody else has a key of the item now, so the generations begin anew.
   const again = await ana.phone.shareItem('Bank', ben)
-  expect(again).toMatchObject({ revision: 4, generation: 2, status: 'active', createdAt: first.createdAt })
+  expect(again).toMatchObject({ revision: 4, generation: 1, status: 'active', createdAt: first.createdAt })
   expect(await ben.phone.readItem(again.itemId)).toBe('Bank')
+})
+
+it.each<['a new key' | 'the same key', string, () => Promise<unknown>]>([
+  ['a new key', 'nobody else has it', async () => {}],
+  ['a new key', 'it was taken back from everybody', () => shareAndTakeBack()],
+  ['the same key', 'the recipient has it already', () => ana.phone.shareItem('Bank', ben)],
+  ['the same key', 'somebody else has it', () => ana.phone.shareItem('Bank', cy)],
+  ['the same key', 'machines may use it', () => ana.phone.edit('Bank', 'Bank', 'api_secret')],
+])('shares an item under %s when %s', async (key, _why, prepare) => {
+  const { phone } = ana
+  await prepare()
+  await phone.refresh()
+  const before = phone.record('Bank')
+  const { itemId } = await phone.shareItem('Bank', ben)
+  const sealedKeys = [before, phone.record('Bank')].map(sealedItemKey)
+  expect(await phone.session.numberItemKeys(before, sealedKeys)).toEqual([1, key === 'a new key' ? 2 : 1])
+  expect(await ben.phone.readItem(itemId)).toBe('Bank')
+})
+
+async function shareAndTakeBack() {
+  await ana.phone.shareItem('Bank', cy)
+  await ana.phone.revokeItem('Bank', cy)
+}
+
+it('shares nothing when another device changes the item at the same moment', async () => {
+  const tablet = await ana.unlock()
+  const commit = ana.api.commitItemShareRotation.bind(ana.api)
+  vi.spyOn(ana.api, 'commitItemShareRotation').mockImplementationOnce(async (...plan) => {
+    await tablet.changePassword('Bank', 'new')
+    return commit(...plan)
+  })
+  await expect(ana.phone.shareItem('Bank', ben)).rejects.toThrow('revision_conflict')
+  expect(await ben.api.listIncomingItemShares()).toEqual([])
 })
 
 it('shares the current keys from a device that has missed a revocation', async () => {
@@ -76,9 +111,13 @@ it('shares the current Item Key when it has changed while the person was asked f
   expect(await cy.phone.readItem(itemId)).toBe('Bank')
 })
 
-/** While Ana's phone shares "Bank" with Cy, her tablet does something else just before or after that is stored. */
+/**
+ * While Ana's phone shares "Bank" with Cy, her tablet does something else just before or after that is stored. Dee has the item
+ * already, so it keeps its key.
+ */
 async function shareWhile(when: 'before' | 'after', act: (tablet: Device) => Promise<unknown>) {
   await ana.phone.share(ben)
+  await ana.phone.shareItem('Bank', dee)
   const confirmed = await ana.phone.confirm(cy)
   const tablet = await ana.unlock()
   const putItemShare = ana.api.putItemShare.bind(ana.api)

@@ -1,13 +1,34 @@
-/** Sharing a vault or an item: its key is sealed to the identity that the person confirmed. */
-import type { OrvaneTavraApi } from '../api/index.ts'
-import type { ItemShare, LiveItemRecord, SharingIdentity, VaultKeyEnvelope, VaultMembership } from '../records/index.ts'
+/**
+ * Sharing a vault or an item: its key is sealed to the identity that the person confirmed, and only once no stored record
+ * holds a previous secret any more.
+ */
+import type { OrvaneTavraApi, SyncState } from '../api/index.ts'
+import type {
+  ItemRecord,
+  ItemShare,
+  LiveItemRecord,
+  SharingIdentity,
+  VaultKeyEnvelope,
+  VaultMembership,
+} from '../records/index.ts'
 import { createItemKeyEnvelope, createVaultKeyEnvelope, type PrivateSharingIdentity } from '../sharing/index.ts'
-import type { VaultSession } from '../vault/index.ts'
+import { followItemKey, type SeenItemKeys } from '../sync-conflicts/item-keys.ts'
+import type { DecryptedItem, VaultSession } from '../vault/index.ts'
+import { sealedItemKey } from '../vault/item-key-numbers.ts'
 import { highestGeneration } from './generations.ts'
+import { hasRecipients } from './item-shares.ts'
 import { readNewestRecords } from './newest-records.ts'
+import { assertSameSecret, type ConfirmedSecrets, readWithoutPreviousSecrets } from './previous-secrets.ts'
+import { inspectRecipientIdentity } from './recipients.ts'
 import { assertShareableVault } from './shareable-vault.ts'
 
-interface Share {
+/** The generation of an item's key that nobody else has had, and also of a new one after everybody has lost access. */
+const FIRST_GENERATION = 1
+
+const OLDER_VERSION =
+  "The sync server returned an older version of this item than this device has already seen. Don't share it until this is resolved."
+
+interface Share extends ConfirmedSecrets {
   api: OrvaneTavraApi
   session: VaultSession
   ownerPrivateIdentity: PrivateSharingIdentity
@@ -18,18 +39,12 @@ interface Share {
 }
 
 /** Shares a vault. A member who already has the vault gets its key once more, one generation ahead of the others. */
-export async function shareVaultWithRecipient({
-  api,
-  session,
-  ownerPrivateIdentity,
-  vaultId,
-  recipientIdentity,
-  expectedRecipientKeyId,
-}: Share & { vaultId: string }): Promise<{
+export async function shareVaultWithRecipient({ vaultId, ...share }: Share & { vaultId: string }): Promise<{
   membership: VaultMembership
   envelope: VaultKeyEnvelope
   generation: number
 }> {
+  const { api, session, ownerPrivateIdentity, recipientIdentity, expectedRecipientKeyId } = share
   assertConfirmed(recipientIdentity, expectedRecipientKeyId)
   assertShareableVault(vaultId)
   const now = new Date().toISOString()
@@ -38,7 +53,12 @@ export async function shareVaultWithRecipient({
   const generation = highestGeneration(memberships) + (existing?.status === 'active' ? 1 : 0)
 
   // The key is read after the generation: if another device replaces the key now, the server refuses the generation.
-  await readNewestRecords(api, session)
+  const isInVault = (record: ItemRecord) => record.vaultId === vaultId
+  await readWithoutPreviousSecrets(share, isInVault, async () => {
+    // The session may have to ask for the password, which the person can refuse.
+    await session.withVaultKey(vaultId, () => undefined)
+    await assertKeyUnchanged(share)
+  })
   const envelope = await session.withVaultKey(vaultId, (vaultKey) =>
     createVaultKeyEnvelope({
       ownerPrivateIdentity,
@@ -65,59 +85,93 @@ export async function shareVaultWithRecipient({
   return { membership, envelope, generation }
 }
 
+interface ItemToShare extends Share {
+  /** The item as the person sees it. */
+  itemRecord: LiveItemRecord
+  /** The keys that this device has seen of the item: see `followItemKey`. */
+  seenItemKeys?: SeenItemKeys
+}
+
 /**
- * Shares an item. While its key is being sealed, another device may give the item a new one, and the server can't tell
- * which key is in an envelope. So this looks at the item once more after storing the share, and shares the new key too.
+ * Shares an item. With its key, a recipient who works together with the server could also open its earlier versions, and so
+ * read previous passwords. So an item that nobody else has gets a new key, in one step with the share.
  */
-export async function shareItemWithRecipient({
-  itemRecord,
-  ...share
-}: Share & { itemRecord: LiveItemRecord }): Promise<ItemShare> {
-  const { api, session, recipientIdentity, expectedRecipientKeyId } = share
+export async function shareItemWithRecipient(share: ItemToShare): Promise<ItemShare> {
+  const { api, session, ownerPrivateIdentity, itemRecord, recipientIdentity, expectedRecipientKeyId } = share
   assertConfirmed(recipientIdentity, expectedRecipientKeyId)
   // The session may have to ask for the password. It asks before anything is read, since the dialog can wait for hours.
   await session.withVaultKey(itemRecord.vaultId, () => undefined)
 
-  let item = await readItemToShare(share, itemRecord.id)
-  let stored: ItemShare | null = null
-  for (;;) {
-    const shares = await api.listItemShares(item.id)
-    const existing = shares.find(({ recipientUserId }) => recipientUserId === recipientIdentity.userId)
-    // The other device has renewed this share with the new key, or has ended it.
-    if (stored && existing?.revision !== stored.revision) return stored
+  const isMeant = ({ id }: ItemRecord) => id === itemRecord.id
+  const newestRecords = await readWithoutPreviousSecrets(share, isMeant, () => assertKeyUnchanged(share))
+  const item = await findItemToShare(share, newestRecords)
+  const confirmed = share.confirmedItems?.find(({ record }) => isMeant(record))
+  assertSameSecret(item.payload, confirmed?.payload ?? (await session.decryptItem(itemRecord)))
+  const shares = await api.listItemShares(itemRecord.id)
+  // With a new key, its recipients would lose the item, and so would machines that use an API secret.
+  const keepsKey =
+    item.payload.type === 'api_secret' || (await hasRecipients(shares, ownerPrivateIdentity, itemRecord.id))
+  if (keepsKey) return shareUnderPresentKey(share, item, shares)
 
-    stored = await sealItemShare(share, item, highestGeneration(shares), existing)
-    session.assertUnlocked()
-    await api.putItemShare(item.id, stored.recipientUserId, stored, existing?.revision ?? null)
-    const newest = await readItemToShare(share, item.id)
-    if (newest.revision <= item.revision) return stored
-    item = newest
-  }
+  const rekeyed = await session.rotateItemKey(item.record)
+  const first = await sealItemShare(share, rekeyed, shares, FIRST_GENERATION)
+  await api.commitItemShareRotation(rekeyed.id, { item: rekeyed, shares: [first] })
+  return first
 }
 
 /**
- * Returns the item as it is stored now. If somebody who lost access may have its key, it first gets a new one. Other
- * recipients of the item can't open it then until the owner shares it with them again.
+ * While the key is being sealed, another device may give the item a new one, and the server can't tell which key is in an
+ * envelope. So this looks at the item once more after storing the share, and shares the new key too.
  */
-async function readItemToShare({ api, session }: Pick<Share, 'api' | 'session'>, itemId: string) {
-  const newest = (await readNewestRecords(api, session)).items.get(itemId)
+async function shareUnderPresentKey(
+  share: ItemToShare,
+  { record, payload }: DecryptedItem,
+  shares: readonly ItemShare[],
+): Promise<ItemShare> {
+  const { api, session } = share
+  let item = record
+  if (session.needsNewItemKey(record)) {
+    // The item's other recipients can't open it then until the owner shares it with them again.
+    item = await session.updateItem(record, payload)
+    await api.putItem(item, record.revision)
+  }
+  const stored = await sealItemShare(share, item, shares, highestGeneration(shares))
+  const { recipientUserId, revision } = stored
+  await api.putItemShare(item.id, recipientUserId, stored, revision - 1 || null)
+
+  // If the secret has changed since, its previous value is the one that was shared.
+  const newest = await findItemToShare(share, await readNewestRecords(api, session))
+  if (newest.record.revision <= item.revision) return stored
+  const sharesNow = await api.listItemShares(item.id)
+  // Otherwise the other device has renewed this share with the new key, or has ended it.
+  const isUnchanged = sharesNow.some((now) => now.recipientUserId === recipientUserId && now.revision === revision)
+  return isUnchanged ? shareUnderPresentKey(share, newest, sharesNow) : stored
+}
+
+/** Returns the item's newest version, and refuses an older one that has a replaced key. */
+async function findItemToShare(
+  { session, itemRecord, seenItemKeys = [sealedItemKey(itemRecord)] }: ItemToShare,
+  { items }: SyncState,
+): Promise<DecryptedItem> {
+  const record = items.get(itemRecord.id)
   // The session also opens vaults that others share. One of them could work with the server, and have the owner sign theirs.
-  const isOwn = newest && session.vaultIds().includes(newest.vaultId)
-  if (!isOwn || newest.deleted) throw new Error('this item has been deleted')
-  const payload = await session.decryptItem(newest)
-  if (!session.needsNewItemKey(newest)) return newest
-  const resealed = await session.updateItem(newest, payload)
-  await api.putItem(resealed, newest.revision)
-  return resealed
+  const isOwn = record && session.vaultIds().includes(record.vaultId)
+  if (!isOwn || record.deleted) throw new Error('this item has been deleted')
+  const payload = await session.decryptItem(record)
+  const { state } = await followItemKey(session, seenItemKeys, record)
+  if (state === 'older') throw new Error(OLDER_VERSION)
+  if (state === 'doubtful') session.distrustItemKey(record)
+  return { record, payload }
 }
 
 async function sealItemShare(
   { session, ownerPrivateIdentity, recipientIdentity }: Share,
   item: LiveItemRecord,
+  shares: readonly ItemShare[],
   generation: number,
-  existing: ItemShare | undefined,
 ): Promise<ItemShare> {
   const { id: itemId, vaultId } = item
+  const existing = shares.find(({ recipientUserId }) => recipientUserId === recipientIdentity.userId)
   const now = new Date().toISOString()
   const envelope = await session.withItemKey(item, (itemKey) =>
     createItemKeyEnvelope({
@@ -129,6 +183,7 @@ async function sealItemShare(
       itemKey,
     }),
   )
+  session.assertUnlocked()
   return {
     kind: 'itemShare',
     itemId,
@@ -142,6 +197,12 @@ async function sealItemShare(
     createdAt: existing?.createdAt ?? now,
     updatedAt: now,
   }
+}
+
+/** Asks the directory once more, since the person may have confirmed the key some time ago. */
+async function assertKeyUnchanged({ api, recipientIdentity, expectedRecipientKeyId }: Share): Promise<void> {
+  const { identity } = await inspectRecipientIdentity(api, recipientIdentity.userId)
+  assertConfirmed(identity, expectedRecipientKeyId)
 }
 
 function assertConfirmed({ keyId }: SharingIdentity, expectedKeyId: string): void {

@@ -2,7 +2,7 @@
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { startTestServer, type TestServer } from '../../../../apps/server/test/test-server.ts'
 import type { OrvaneTavraApi } from '../api/index.ts'
-import type { SyncChange } from '../records/index.ts'
+import type { ItemRecord, ItemShare, SyncChange } from '../records/index.ts'
 import { generateSharingIdentity } from '../sharing/index.ts'
 import { isVaultOfKind, VaultKind } from '../vault/vault-ids.ts'
 import { shareItemWithRecipient, shareVaultWithRecipient } from './index.ts'
@@ -45,6 +45,58 @@ it('shares nothing out of a vault that somebody else shares, passed off as an ow
   vi.spyOn(ana.api, 'sync').mockResolvedValue({ cursor, changes: swapped as SyncChange[] })
   const share = shareItemWithRecipient({ ...ana.phone, ...confirmed, itemRecord: mail })
   await expect(share).rejects.toThrow('this item has been deleted')
+})
+
+/** The server takes whatever it is sent, claims that Cy has the item already, and shows the wrong version from one answer on. */
+it.each([
+  { shows: 'the first version', from: 1, edits: 0, password: 'first', isRead: [] },
+  { shows: 'an edit that it had refused', from: 1, edits: 9, password: 'second', isRead: ['second'] },
+  { shows: 'such an edit after the first answer', from: 2, edits: 9, password: 'second', isRead: ['second'] },
+  { shows: 'such an edit after the second answer', from: 3, edits: 9, password: 'second', isRead: ['second'] },
+])('lets a recipient read no previous password when the server shows $shows', async (row) => {
+  const { from, edits, password, isRead } = row
+  const { api, phone } = ana
+  const forMail = await phone.shareItem('Mail', cy)
+  await phone.changePassword('Bank', 'first')
+  const first = phone.item('Bank')
+  let wrong = first.record
+  for (let edit = 0; edit < edits; edit++) {
+    wrong = await phone.session.updateItem(wrong, { ...first.payload, password })
+  }
+  await phone.changePassword('Bank', 'second')
+  const bank = phone.item('Bank')
+
+  const versions: ItemRecord[] = [first.record, wrong, bank.record]
+  const shares: ItemShare[] = []
+  let answers = 0
+  vi.spyOn(api, 'sync').mockImplementation(async () => {
+    const record = ++answers < from ? versions.at(-1)! : wrong
+    const { id: entityId, revision } = record
+    return { cursor: 1, changes: [{ seq: 1, entityType: 'item', entityId, revision, record }] }
+  })
+  vi.spyOn(api, 'listItemShares').mockImplementation(async (itemId) => [{ ...forMail, itemId }, ...shares.slice(-1)])
+  vi.spyOn(api, 'putItem').mockImplementation(async (record) => ({ record, syncSeq: versions.push(record) }))
+  vi.spyOn(api, 'putItemShare').mockImplementation(async (_itemId, _userId, record) => {
+    shares.push(record)
+    return { record }
+  })
+  vi.spyOn(api, 'commitItemShareRotation').mockImplementation(async (_itemId, plan) => {
+    versions.push(plan.item)
+    shares.push(...plan.shares)
+    return { generation: 1, ...plan }
+  })
+  const sharing = shareItemWithRecipient({ ...phone, ...confirmed, itemRecord: bank.record, confirmedItems: [bank] })
+  await sharing.catch(() => {})
+
+  const read = new Set<unknown>()
+  for (const share of shares) {
+    for (const item of versions) {
+      vi.spyOn(ben.api, 'getSharedItem').mockResolvedValue({ share, item })
+      const payload = await ben.phone.readItemPayload(item.id).catch(() => null)
+      if (payload) read.add(payload.password)
+    }
+  }
+  expect([...read]).toEqual(isRead)
 })
 
 it.each<[string, () => Promise<unknown>, () => Promise<unknown>]>([

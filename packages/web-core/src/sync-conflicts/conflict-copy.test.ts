@@ -62,15 +62,19 @@ it('compares what a person can choose between, the current item first', () => {
   ])
 })
 
-const remembered = (value: string) => ({
-  secretHistory: [{ field: 'password', value, replacedAt: now.toISOString() }],
+/** The value that a merge doesn't take, and those that were there before. */
+const remembered = (value: string, ...earlier: ItemPayload[]) => ({
+  secretHistory: [
+    { field: 'password', value, replacedAt: now.toISOString() },
+    ...earlier.flatMap(({ secretHistory = [] }) => secretHistory),
+  ],
 })
 
 it("merges by the picks, and takes the copy's value where there is none", () => {
   const common = { type: 'login', title: 'Bank', passkeys: [{ id: 1 }] }
   expect(mergeConflictPayload(current, copy, {}, now)).toEqual({
     ...common,
-    ...remembered('first'),
+    ...remembered('first', copy, current),
     password: 'later',
     constructor: 'a field of another client',
     ...withOddKey('copy'),
@@ -78,7 +82,7 @@ it("merges by the picks, and takes the copy's value where there is none", () => 
   const picks = { password: 'current', url: 'current', constructor: 'current', ...withOddKey('current') } as MergePicks
   expect(mergeConflictPayload(current, copy, picks, now)).toEqual({
     ...common,
-    ...remembered('later'),
+    ...remembered('later', copy, current),
     password: 'first',
     url: 'bank.example',
     ...withOddKey('current'),
@@ -95,6 +99,46 @@ it.each<[string, ItemPayload, ItemPayload, MergePicks, object]>([
     { type: 'login', password: 'old', pinned: true },
     {},
     { password: 'old', pinned: true, ...remembered('newest') },
+  ],
+  [
+    'nothing from before the person has confirmed the new password, when the copy has only left the old one',
+    { type: 'login', password: 'newest', secretChangedAt: '2026', secretConfirmedAt: '2026-02' },
+    { type: 'login', password: 'old', secretHistory: current.secretHistory, conflictKept: ['password'] },
+    { password: 'current' },
+    { password: 'newest', secretChangedAt: '2026', secretConfirmedAt: '2026-02' },
+  ],
+  [
+    'what only the copy has since a backup was restored, though its edit has left the password as it was',
+    { type: 'login', password: 'from the backup', secretConfirmedAt: '2025' },
+    {
+      type: 'login',
+      password: 'newest',
+      secretHistory: copy.secretHistory,
+      secretChangedAt: '2026-02',
+      conflictKept: ['password'],
+    },
+    { password: 'current' },
+    { password: 'from the backup', ...remembered('newest', copy), secretConfirmedAt: '2025' },
+  ],
+  [
+    'the last one first, when the copy has left one that was replaced twice since',
+    {
+      type: 'login',
+      password: 'third',
+      secretHistory: [
+        { field: 'password', value: 'second', replacedAt: '2026-02' },
+        { field: 'password', value: 'first', replacedAt: '2026-01' },
+      ],
+    },
+    { type: 'login', password: 'first', conflictKept: ['password'] },
+    { password: 'current' },
+    {
+      password: 'third',
+      secretHistory: [
+        { field: 'password', value: 'second', replacedAt: '2026-02' },
+        { field: 'password', value: 'first', replacedAt: '2026-01' },
+      ],
+    },
   ],
   [
     'the secret of the copy, and when the picked one has changed',
@@ -115,11 +159,11 @@ it.each<[string, ItemPayload, ItemPayload, MergePicks, object]>([
     { password: 'only', secretHistory: current.secretHistory },
   ],
   [
-    "the item's own previous password, when both have the same one",
+    'what each device had before, when both have the same password by now',
     { type: 'login', password: 'same', secretHistory: current.secretHistory, secretChangedAt: '2025' },
     { type: 'login', password: 'same', secretHistory: copy.secretHistory, secretChangedAt: '2026' },
     {},
-    { password: 'same', secretHistory: current.secretHistory, secretChangedAt: '2025' },
+    { password: 'same', secretHistory: [...copy.secretHistory!, ...current.secretHistory!], secretChangedAt: '2025' },
   ],
 ])('keeps as the previous value of a merge %s', (_what, first, later, picks, merged) => {
   const { type } = first
@@ -133,7 +177,25 @@ it('begins a merge with the changes of both devices, and with the later one wher
   const onLaptop = { ...began, url: 'new.example', notes: 'from the laptop' }
   const copy = conflictCopyPayload(onLaptop, 'bank', now, began)
   const merged = mergeConflictPayload(onPhone, copy, startingPicks(onPhone, copy))
-  expect(merged).toEqual({ ...onPhone, url: 'new.example', notes: 'from the laptop' })
+  const notes = 'from the laptop\n\nSecret key of the other one-time code: ABCD'
+  expect(merged).toEqual({ ...onPhone, url: 'new.example', notes })
+})
+
+it('begins a merge with what the copy has, when a restored backup has brought back an older item', () => {
+  const restored = { type: 'login', title: 'Bank', username: 'maya', password: 'one', notes: 'a', updatedAt: '2026-01' }
+  const began = {
+    ...restored,
+    username: 'maya@work',
+    password: 'two',
+    notes: 'b',
+    updatedAt: '2026-02',
+    secretChangedAt: '2026-02',
+  }
+  const copy = conflictCopyPayload({ ...began, url: 'bank.example', updatedAt: '2026-03' }, 'bank', now, began)
+  expect(startingPicks(restored, copy)).toEqual({})
+  // Another device has changed the restored item since, but not its password.
+  const changed = { ...restored, username: 'maya@home', updatedAt: '2026-03' }
+  expect(startingPicks(changed, copy)).toEqual({ username: 'current', notes: 'current' })
 })
 
 it.each<MergePicks>([{}, { passkeys: 'current' }, { passkeys: 'copy' }])(
@@ -160,7 +222,21 @@ it.each<[string, object, object, MergePicks, string | undefined]>([
     'ours\n\nSecret key of the other one-time code: AAAA',
   ],
   ['the first one is picked', {}, {}, { totpSecret: 'current' }, 'Secret key of the other one-time code: BBBB'],
-  ['the copy has only left the old one', {}, { conflictKept: ['totpSecret'] }, { totpSecret: 'current' }, undefined],
+  [
+    'the copy has left its own as it was, since only the copy may have it after a restored backup',
+    {},
+    { conflictKept: ['totpSecret'] },
+    { totpSecret: 'current' },
+    'Secret key of the other one-time code: BBBB',
+  ],
+  [
+    'an earlier merge has kept it',
+    {},
+    { notes: 'Secret key of the other one-time code: AAAA' },
+    {},
+    'Secret key of the other one-time code: AAAA',
+  ],
+  ['none is picked', { totpSecret: '' }, {}, { totpSecret: 'current' }, 'Secret key of the other one-time code: BBBB'],
   ['only one version has one', { totpSecret: '' }, {}, {}, undefined],
 ])(
   'keeps in the notes the secret of one-time codes that a merge doesn’t take: %s',

@@ -25,6 +25,11 @@ export interface ItemSave {
   payload: ItemPayload
   /** What the person began with, so that a merge of a conflict copy knows what they have changed. */
   previous?: ItemPayload | null
+  /**
+   * Returns the newest record if another device has only sealed the item again or confirmed its secret, so that nothing
+   * conflicts with the edit, and what the edit is saved as then.
+   */
+  findResealed?: () => Promise<{ record: LiveItemRecord; payload: ItemPayload } | null>
   newId?: () => string
   now?: () => Date
 }
@@ -50,6 +55,7 @@ export async function saveItemKeepingBoth({
   existing,
   payload,
   previous,
+  findResealed = async () => null,
   newId = () => crypto.randomUUID(),
   now = () => new Date(),
 }: ItemSave): Promise<SaveResult> {
@@ -61,12 +67,18 @@ export async function saveItemKeepingBoth({
 
   if (!existing) return { record: await saveAsNew(vaultId, payload), conflict: false }
 
-  const record = await session.updateItem(existing, payload)
-  if (await isOvertaken(api.putItem(record, existing.revision))) {
-    const copy = await saveAsNew(existing.vaultId, conflictCopyPayload(payload, existing.id, now(), previous))
-    return { record: copy, conflict: true, originalId: existing.id }
+  /** Returns null when another device's write came first. */
+  async function replace(replaced: LiveItemRecord, edit: ItemPayload): Promise<LiveItemRecord | null> {
+    const record = await session.updateItem(replaced, edit)
+    return (await isOvertaken(api.putItem(record, replaced.revision))) ? null : record
   }
-  return { record, conflict: false }
+
+  let record = await replace(existing, payload)
+  const resealed = record ? null : await findResealed()
+  if (resealed) record = await replace(resealed.record, resealed.payload)
+  if (record) return { record, conflict: false }
+  const copy = await saveAsNew(existing.vaultId, conflictCopyPayload(payload, existing.id, now(), previous))
+  return { record: copy, conflict: true, originalId: existing.id }
 }
 
 /** Deletes an item, unless another device has changed it since. */

@@ -49,7 +49,8 @@ export function latestRevisions(changes: readonly SyncChange[]): Revisions {
   return latest
 }
 
-interface VaultWrite {
+/** The body of a request that writes to the vault or to what is shared. */
+export interface VaultWrite {
   record?: { kind: string }
   plan?: Partial<VaultRotationPlan & ItemRotationPlan>
 }

@@ -5,6 +5,7 @@ import { anItem, aVault, onAnotherDevice, type TestVault } from '../../test/a-va
 import { bytesToBase64 } from '../encoding.ts'
 import type { ItemTombstone, LiveItemRecord, VaultRecord } from '../records/index.ts'
 import { wasmAdapter } from './core-module-adapter.ts'
+import { sealedItemKey } from './item-key-numbers.ts'
 import type { KeyAdapter } from './key-adapter.ts'
 import { rawKeyAdapter } from './raw-key-adapter.ts'
 import type { VaultSession } from './vault-session.ts'
@@ -76,6 +77,22 @@ describe.each(adapters)('a session with %s', (_keys, adapter) => {
     expect(rekeyed.revision).toBe(item.revision + 2)
   })
 
+  it('tells the keys apart that an item has had, however the server writes them', async () => {
+    const { session } = await opened()
+    const edited = await owner.session.updateItem(item, { title: 'new' })
+    const rekeyed = await owner.session.rotateItemKey(edited)
+    const { nonce, ciphertext } = item.encryptedItemKey
+    const spaced = {
+      ...item,
+      encryptedItemKey: { ...item.encryptedItemKey, nonce: `${nonce}\n`, ciphertext: ` ${ciphertext}` },
+    }
+    expect(sealedItemKey(spaced)).toBe(sealedItemKey(item))
+
+    const elsewhere = (await anItem(owner)).record
+    const sealedKeys = [rekeyed, edited, item, elsewhere].map(sealedItemKey)
+    expect(await session.numberItemKeys(item, [...sealedKeys, ''])).toEqual([1, 2, 2, 0, 0])
+  })
+
   it.each([
     ['another revision', { revision: 7 }],
     ['another item', { id: 'item-2' }],
@@ -127,6 +144,7 @@ describe.each(adapters)('a session with %s', (_keys, adapter) => {
     ['opening an item', (session) => session.decryptItem(item)],
     ['updating an item', (session) => session.updateItem(item, { title: 'new' })],
     ['learning of vault records', (session) => session.takeVaultRecords([secondVault])],
+    ['telling Item Keys apart', (session) => session.numberItemKeys(item, [sealedItemKey(item), sealedItemKey(item)])],
   ]
   const onRawKeys: Operation[] = [
     ['re-keying an item', (session) => session.rotateItemKey(item)],

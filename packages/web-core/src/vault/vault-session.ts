@@ -11,6 +11,7 @@ import type {
   VaultRecord,
 } from '../records/index.ts'
 import { openFromDevice, type SealedForDevice, sealForDevice } from './device-seal.ts'
+import { numberItemKeys } from './item-key-numbers.ts'
 import type { AdapterKind, KeyAdapter } from './key-adapter.ts'
 import {
   type NewPasskey,
@@ -52,7 +53,7 @@ export class VaultSession {
   readonly #damagedRecords = new Map<string, VaultRevision>()
   /** The ciphertexts of the sealed Item Keys that only a replaced Vault Key opens. */
   readonly #underOldKey = new Set<string>()
-  /** The ciphertexts of the sealed Item Keys that the device has seen replaced by newer ones. */
+  /** The ciphertexts of the sealed Item Keys that mustn't seal again. */
   readonly #replacedItemKeys = new Set<string>()
   /** What the device has seen of each own vault. All keyrings of the session read it. */
   readonly #seenVaults = new Map<string, SeenVault>()
@@ -255,10 +256,7 @@ export class VaultSession {
     return this.#underOldKey.has(record.encryptedItemKey.ciphertext)
   }
 
-  /**
-   * Tells the session that the device has seen a newer revision of an item than this record. The Item Key may have been
-   * taken back from somebody since, so `updateItem` seals the item under a new one.
-   */
+  /** Makes `updateItem` seal this record under a new Item Key, since somebody who lost access may have the present one. */
   distrustItemKey(record: LiveItemRecord): void {
     this.#replacedItemKeys.add(record.encryptedItemKey.ciphertext)
   }
@@ -266,6 +264,11 @@ export class VaultSession {
   /** Whether `updateItem` seals this record under a new Item Key. Whoever has only the item can't open it then. */
   needsNewItemKey(record: LiveItemRecord): boolean {
     return this.isUnderOldKey(record) || this.#replacedItemKeys.has(record.encryptedItemKey.ciphertext)
+  }
+
+  /** Returns a number for each sealed key of an item, the same one for the same key. See `sealedItemKey`. */
+  numberItemKeys(item: Pick<ItemRecord, 'id' | 'vaultId'>, sealedKeys: readonly string[]): Promise<number[]> {
+    return this.#withKeys((keys) => numberItemKeys(keys, item, sealedKeys))
   }
 
   updateItem(record: LiveItemRecord, payload: object): Promise<LiveItemRecord> {

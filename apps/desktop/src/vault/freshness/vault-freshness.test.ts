@@ -5,6 +5,7 @@ import { createDurableRowsStore, type Transact } from '@orvane-tavra/durable-row
 import type { ItemRecord, SyncChange } from '@orvane-tavra/web-core/records'
 import { expect, it, vi } from 'vitest'
 import { aFolder } from '../../../../../packages/local-agents/test/a-folder.ts'
+import { hasForgottenKeys, type ItemKeys, numberOf } from './item-key-rows.ts'
 import { createDesktopVaultFreshness, createRenewableFreshness } from './vault-freshness.ts'
 
 const UNAVAILABLE = new Error('Vault freshness unavailable.')
@@ -154,6 +155,29 @@ it('has room for 7,000 records, and lets others work while it digests them', asy
 
   const more = Array.from({ length: 1000 }, () => anItem(crypto.randomUUID(), 1))
   await expect(freshness.validateSnapshot('acct-bob', aFeed(...more))).rejects.toEqual(UNAVAILABLE)
+})
+
+it('remembers the keys of 6,000 items too, and that it has forgotten them once records need the room', async () => {
+  const { transact, freshness } = await aWatermark()
+  const ids = Array.from({ length: 6000 }, () => crypto.randomUUID())
+  const feed = aFeed(...ids.map((id) => anItem(id, 1)))
+  const keysOf = (id: string) => [numberOf(`new key of ${id}`), numberOf(`old key of ${id}`)].slice(id < '8' ? 0 : 1)
+  const itemKeys: ItemKeys = new Map(ids.map((id) => [numberOf(id), keysOf(id)]))
+  await freshness.validateSnapshot(OWNER, feed, itemKeys)
+
+  async function readAgain(records = feed) {
+    const read: ItemKeys = new Map()
+    await createDesktopVaultFreshness({ transact }).validateSnapshot(OWNER, records, read)
+    return read
+  }
+  const read = await readAgain()
+  expect(read).toEqual(itemKeys)
+  expect(hasForgottenKeys(read)).toBe(false)
+
+  const deletions = Array.from({ length: 1500 }, (_, n) => anItem(`invented-${n}`, 1))
+  const full = { changes: [...feed.changes, ...deletions.map(aChange)] }
+  await readAgain(full)
+  expect(hasForgottenKeys(await readAgain(full))).toBe(true)
 })
 
 it('takes everything in the order in which it came, and no more than 16 at once', async () => {

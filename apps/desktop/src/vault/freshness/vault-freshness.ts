@@ -9,7 +9,8 @@ import { createLedgerWriter, type Transact } from '@orvane-tavra/durable-rows'
 import type { ItemRecord, SyncAnswer } from '@orvane-tavra/web-core/records'
 import { isWithin } from '../../lib/plain-records.ts'
 import { digestFeed, type KnownRecords } from './feed-digests.ts'
-import { addRecord, assertWithinBounds, moveOn, readWatermark, type WatermarkRow } from './watermark-rows.ts'
+import { exchangeItemKeys, forgetItemKeys, type ItemKeys } from './item-key-rows.ts'
+import { addRecord, isWithinBounds, moveOn, readWatermark, type WatermarkRow } from './watermark-rows.ts'
 
 interface FreshnessOptions {
   transact: Transact
@@ -34,18 +35,30 @@ export function createDesktopVaultFreshness({
   let known: KnownRecords | undefined
   const writer = createLedgerWriter({ transact, maxPending, read: readWatermark, write, failure: unavailable })
 
+  const fits = (rows: WatermarkRow[]) => isWithinBounds(rows) && Buffer.byteLength(JSON.stringify(rows)) <= maxBytes
+
   function write(rows: WatermarkRow[]) {
-    assertWithinBounds(rows)
-    if (Buffer.byteLength(JSON.stringify(rows)) > maxBytes) throw new Error('a full watermark')
-    return rows
+    const kept = fits(rows) ? rows : forgetItemKeys(rows)
+    if (kept !== rows && !fits(kept)) throw new Error('a full watermark')
+    return kept
   }
 
-  /** Accepts the account's whole change feed, and completes once it is remembered. */
-  async function validateSnapshot(ownerId: string, feed: Pick<SyncAnswer, 'changes'>): Promise<true> {
+  /**
+   * Accepts the account's whole change feed, and completes once it is remembered. So are `itemKeys`, which also get what was
+   * remembered before.
+   */
+  async function validateSnapshot(
+    ownerId: string,
+    feed: Pick<SyncAnswer, 'changes'>,
+    itemKeys?: ItemKeys,
+  ): Promise<true> {
     return accept(async () => {
       const { seen, digested } = await digestFeed(ownerId, feed.changes, known)
       known = digested
-      return (rows) => moveOn(rows, ownerId, seen)
+      return (rows) => {
+        moveOn(rows, ownerId, seen)
+        if (itemKeys) exchangeItemKeys(rows, ownerId, itemKeys)
+      }
     })
   }
 
@@ -90,7 +103,7 @@ export function createRenewableFreshness(options: FreshnessOptions) {
   }
 
   return {
-    validateSnapshot: (ownerId: string, feed: Pick<SyncAnswer, 'changes'>) => running().validateSnapshot(ownerId, feed),
+    validateSnapshot: (...feed: Parameters<VaultFreshness['validateSnapshot']>) => running().validateSnapshot(...feed),
     acknowledgeRecord: (ownerId: string, record: ItemRecord) => running().acknowledgeRecord(ownerId, record),
   }
 }

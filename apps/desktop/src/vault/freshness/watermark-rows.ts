@@ -29,7 +29,7 @@ export function isWatermarkId(value: unknown): value is string {
 /** Throws when the rows break any rule: a damaged watermark must not pass for an empty one. */
 export function readWatermark(stored: unknown[]): WatermarkRow[] {
   const rows = stored.map(readRow)
-  assertWithinBounds(rows)
+  if (!isWithinBounds(rows)) throw new Error('a bad watermark')
   return rows
 }
 
@@ -48,10 +48,10 @@ function isEntry(entry: SeenRecord | null): boolean {
   return isRevision(entry?.revision) && HASH.test(entry.hash) && Object.keys(entry).length === 2
 }
 
-export function assertWithinBounds(rows: readonly WatermarkRow[]) {
+export function isWithinBounds(rows: readonly WatermarkRow[]): boolean {
   const owners = new Set(rows.map((row) => row.ownerId))
   const records = rows.reduce((sum, row) => sum + Object.keys(row.records).length, 0)
-  if (owners.size < rows.length || rows.length > MAX_OWNERS || records > MAX_RECORDS) throw new Error('a bad watermark')
+  return owners.size === rows.length && rows.length <= MAX_OWNERS && records <= MAX_RECORDS
 }
 
 /** Puts what was seen in place of the owner's records. Throws when any of it is older, other or missing. */

@@ -1,3 +1,4 @@
+import { conflictCopyPayload, mergeConflictPayload, startingPicks } from '@orvane-tavra/web-core'
 import { VaultSession } from '@orvane-tavra/web-core/vault'
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
 import { rawKeyAdapter } from '../../../../../packages/web-core/src/vault/raw-key-adapter.ts'
@@ -52,9 +53,10 @@ it('saves what the other devices open, and shows what they save', async () => {
 it('takes and shows the value of an API key in the key dialog alone', async () => {
   const { nativePrompt } = owner
   const asked: unknown[] = []
+  const keyOf = (number: number) => `-----BEGIN KEY-----\nsk-${number}\n-----END KEY-----\n`
   nativePrompt.mockImplementation(async (request) => {
     asked.push({ ...request })
-    return { status: 'confirmed', ...(request.operation === 'enter' && { secret: `sk-${asked.length}` }) }
+    return { status: 'confirmed', ...(request.operation === 'enter' && { secret: keyOf(asked.length) }) }
   })
   const created = await items.save({ vaultId: owner.vault.id, metadata: { title: 'Models\tmine' } })
   const { id } = itemOf(created)
@@ -65,12 +67,12 @@ it('takes and shows the value of an API key in the key dialog alone', async () =
   expect(asked).toEqual([
     { operation: 'enter', title: 'Models mine' },
     { operation: 'enter', title: 'Models mine' },
-    { operation: 'reveal', title: 'Models', secret: 'sk-2' },
+    { operation: 'reveal', title: 'Models', secret: keyOf(2) },
   ])
   expect(itemOf(renamed)).toMatchObject({ hasSecret: true, service: 'Models' })
   expect(revealed).toEqual({ status: 'revealed' })
   expect(JSON.stringify([created, replaced, renamed, revealed, await items.list()])).not.toContain('sk-')
-  expect(await owner.payloads()).toMatchObject([{ secret: 'sk-2', secretHistory: [{ value: 'sk-1' }] }])
+  expect(await owner.payloads()).toMatchObject([{ secret: keyOf(2), secretHistory: [{ value: keyOf(1) }] }])
   // Nothing of it stays in what the dialog was handed.
   expect(nativePrompt.mock.calls.at(-1)![0].secret).toBe('')
 
@@ -79,7 +81,17 @@ it('takes and shows the value of an API key in the key dialog alone', async () =
   expect(await items.save({ vaultId: owner.vault.id, metadata: {} })).toEqual(cancelled)
   expect(await items.save({ id, revision: 3, replaceSecret: true, metadata: { title: 'Lost' } })).toEqual(cancelled)
   expect(await items.reveal({ id, revision: 3 })).toEqual(cancelled)
-  expect(await owner.payloads()).toMatchObject([{ title: 'Models', secret: 'sk-2' }])
+  expect(await owner.payloads()).toMatchObject([{ title: 'Models', secret: keyOf(2) }])
+})
+
+it('keeps a key that was typed into a conflict copy when the two versions are merged', async () => {
+  const openAi = { type: 'api_secret', title: 'Models', secret: 'sk-old' }
+  const original = await owner.save(openAi)
+  const { id } = await owner.save(conflictCopyPayload({ ...openAi, notes: 'mine' }, original.id, new Date(), openAi))
+  await items.save({ id, revision: 1, replaceSecret: true, metadata: {} })
+  const [current, copy] = await owner.payloads()
+  const merged = mergeConflictPayload(current!, copy!, startingPicks(current!, copy!))
+  expect(merged).toMatchObject({ secret: 'sk-typed', secretHistory: [{ value: 'sk-old' }] })
 })
 
 it('keeps both texts when another device comes first, and deletes neither', async () => {

@@ -44,6 +44,16 @@ it('hides a key that a login still holds from all that the login shows', async (
   expect(view).toMatchObject({ secretHistory: [{ value: null }], rotation: { agents: [null], operations: ['USE'] } })
 })
 
+it('hides every key that an item has had, however many there were', async () => {
+  const secretHistory = Array.from({ length: 1000 }, (_, index) => {
+    return { field: 'secret', value: `sk-live-${index + 1000}`, replacedAt: '' }
+  })
+  const texts = { title: 'Models', service: 'my sk-live-1999' }
+  const view = await itemView(place, { type: 'api_secret', secret: 'sk-live-2000', ...texts, secretHistory })
+  expect(view).toMatchObject({ title: 'Models', service: null })
+  expect(JSON.stringify(view)).not.toContain('sk-live')
+})
+
 it.each([
   ['which the view cuts off', { service: `${'-'.repeat(200)}sk-live-123` }],
   ['which the view drops with the query', { endpoint: 'https://a.example/v1?key=sk-live-123' }],
@@ -51,6 +61,12 @@ it.each([
 ])('hides a text with a key %s', async (_where, texts) => {
   const view = await itemView(place, { type: 'api_secret', secret: 'sk-live-123', title: 'Models', ...texts })
   expect(view).toMatchObject({ title: 'Models', [Object.keys(texts)[0]!]: null })
+})
+
+it('hides a key of several lines from a title that has it in one', async () => {
+  const secret = '-----BEGIN KEY-----\r\nMIIEvQ\n-----END KEY-----\n'
+  const title = 'My -----BEGIN KEY----- MIIEvQ -----END KEY-----'
+  expect(await itemView(place, { type: 'api_secret', secret, title })).toMatchObject({ title: 'Protected item' })
 })
 
 it.each([

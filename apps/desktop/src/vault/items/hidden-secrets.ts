@@ -10,7 +10,6 @@ import { giveWay } from '../../lib/give-way.ts'
 import { refuseUnless } from '../refuse-unless.ts'
 
 export const MAX_SECRET_LENGTH = 65_536
-const MAX_REPLACED_SECRETS = 256
 
 /** A long key is found by its beginning. To search for the whole could hold the thread for seconds. */
 const SOUGHT_LENGTH = 240
@@ -50,11 +49,9 @@ export async function hideSecrets(view: object, source: object, payload: ItemPay
   if (await hideIn(shown, source as typeof shown)) shown.hasProtectedMetadata = true
 }
 
-/** Returns the forms of the item's key and of those that it replaced. */
+/** Returns the forms of the item's key and of those that it replaced, of which there are as many as the item can hold. */
 async function soughtForms({ secret, secretHistory }: ItemPayload): Promise<string[]> {
-  const history = listOf(secretHistory)
-  refuseUnless(history.length <= MAX_REPLACED_SECRETS)
-  const replaced = history.flatMap((entry) => (entry?.field === 'secret' ? entry.value : []))
+  const replaced = listOf(secretHistory).flatMap((entry) => (entry?.field === 'secret' ? entry.value : []))
   const secrets = [secret, ...replaced].filter((value) => typeof value === 'string' && value !== '') as string[]
   refuseUnless(secrets.every(({ length }) => length <= MAX_SECRET_LENGTH))
   const forms = new Set<string>()
@@ -79,6 +76,8 @@ function formsOf(secret: string): string[] {
     bytes.toString('base64url'),
     hex,
     hex.toUpperCase(),
+    // Fields of one line have blanks in place of the line breaks, and nothing at the end.
+    start.trimEnd().replace(/\r\n|\r|\n/g, ' '),
     start.replace(/./gs, (unit) => `\\u${unit.charCodeAt(0).toString(16).padStart(4, '0')}`),
   ]
   return forms.map((form) => form.slice(0, SOUGHT_LENGTH))

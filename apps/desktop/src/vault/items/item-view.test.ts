@@ -36,6 +36,7 @@ it('shows a login with its secrets, and of its passkeys and history what a perso
     secretHistory: [
       { field: 'secret', value: 'sk', replacedAt: '' },
       { field: 'password', value: 'old', replacedAt: '2024-01-01T00:00:00.000Z' },
+      { field: 'password', value: 'older', replacedAt: 'once' },
     ],
     rotation: { status: 'needed', reason: 'agents_stopped', agents: ['a', 7], operations: ['USE', 'FLY'] } as never,
     secretChangedAt: '2024-01-01T00:00:00.5Z',
@@ -45,7 +46,10 @@ it('shows a login with its secrets, and of its passkeys and history what a perso
     title: 'T'.repeat(200),
     password: 'pw',
     username: '',
-    secretHistory: [{ field: 'password', value: 'old', replacedAt: '2024-01-01T00:00:00.000Z' }],
+    secretHistory: [
+      { field: 'password', value: 'old', replacedAt: '2024-01-01T00:00:00.000Z' },
+      { field: 'password', value: 'older', replacedAt: null },
+    ],
     rotation: { status: 'needed', reason: 'agents_stopped', flaggedAt: null, agents: ['a'], operations: ['USE'] },
     secretChangedAt: null,
     conflictOf: 'item-0',

@@ -80,7 +80,7 @@ function withShownEntries(payload: ItemPayload): ItemPayload {
   return {
     ...payload,
     rotation: rotation?.status === 'needed' ? withShownAgents(rotation) : undefined,
-    secretHistory: passwords.slice(0, 1),
+    secretHistory: passwords,
     passkeys: Array.isArray(passkeys) ? passkeys.slice(0, MAX_PASSKEYS).filter(isPasskey) : undefined,
   }
 }

@@ -1,13 +1,17 @@
+import { stat } from 'node:fs/promises'
+import { createDurableRowsStore } from '@orvane-tavra/durable-rows'
 import { generateTotp } from '@orvane-tavra/web-core'
 import { AccountClient } from '@orvane-tavra/web-core/accounts'
 import type { LiveItemRecord, SyncAnswer, SyncChange } from '@orvane-tavra/web-core/records'
-import { unlockVault } from '@orvane-tavra/web-core/vault'
+import { decryptSharedItem, unlockVault } from '@orvane-tavra/web-core/vault'
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
+import { aFolder } from '../../../../../packages/local-agents/test/a-folder.ts'
 import { rawKeyAdapter } from '../../../../../packages/web-core/src/vault/raw-key-adapter.ts'
 import { onAnotherDevice } from '../../../../../packages/web-core/test/a-vault.ts'
 import { anItem } from '../../../../server/src/store/test/records.ts'
 import { startAccountServer } from '../../../../server/test/account-server.ts'
 import { ItemUnavailableError, type KeyUse } from '../../lending/lending-vault.ts'
+import { createRenewableFreshness } from '../freshness/vault-freshness.ts'
 import { createMainGatewayVault } from './main-gateway-vault.ts'
 import { finishProofElsewhere } from './password-work.ts'
 import { aMainVault, anOwner, type Step } from './test/an-owner.ts'
@@ -132,6 +136,56 @@ it('follows a vault to its new key: opens what is under either, and seals only u
   const later = await anUnlockedVault()
   expect(await later.keyOf(old.id)).toBe('sk-under-the-old-key')
 })
+
+it.each([
+  ['', false],
+  [', also once other records have taken the room for keys', true],
+])(
+  'seals nothing under the key of an item that was taken back, when the server brings it back after a restart%s',
+  async (_when, isFull) => {
+    const first = await ada.add({ ...API_KEY, secret: 'sk-first' })
+    const keptKey = await ada.session.withItemKey(first, (key) => new Uint8Array(key))
+    const refused = await ada.session.updateItem(await ada.session.updateItem(first, API_KEY), API_KEY)
+    const file = `${await aFolder()}/freshness.json`
+    const transact = createDurableRowsStore({ file })
+    let maxBytes: number | undefined
+    const start = (onStep?: <Answer>(step: Step, run: () => Answer) => Answer) =>
+      anUnlockedVault({
+        validateSnapshot: createRenewableFreshness({ transact, maxBytes }).validateSnapshot,
+        ...(onStep && { onStep }),
+      })
+
+    await start()
+    await ada.api.putItem(await ada.session.rotateItemKey(first), first.revision)
+    await start()
+    if (isFull) {
+      maxBytes = (await stat(file)).size - 1
+      await start()
+    }
+    const { vault } = await start((step, run) => {
+      if (step !== 'sync') return run()
+      const answer = Promise.resolve(run() as Promise<SyncAnswer>).then(({ changes, ...rest }) => {
+        const others = changes.filter(({ entityId }) => entityId !== first.id)
+        const old = {
+          seq: 9,
+          entityType: 'item',
+          entityId: first.id,
+          revision: refused.revision,
+          record: refused,
+        } as const
+        return { ...rest, changes: [...others, old] }
+      })
+      return answer as ReturnType<typeof run>
+    })
+    const saved = await vault.withOwner(async ({ session, readLatest }) => {
+      const record = (await readLatest()).items.get(first.id) as LiveItemRecord
+      expect(record.revision).toBe(refused.revision)
+      return session.updateItem(record, { ...API_KEY, secret: 'sk-typed-now' })
+    })
+    expect(await ada.session.decryptItem(saved)).toMatchObject({ secret: 'sk-typed-now' })
+    await expect(decryptSharedItem(saved, keptKey)).rejects.toThrow('authentication failed')
+  },
+)
 
 describe('a lock at any moment', () => {
   it.each<Step>(['login', 'sync', 'accept', 'unlock'])('ends a sign-in at once: %s', async (interrupted) => {

@@ -25,11 +25,13 @@ import {
 import { giveWay } from '../../lib/give-way.ts'
 import { isVaultId } from '../../lib/plain-records.ts'
 import { unlessAborted } from '../../lib/unless-aborted.ts'
+import type { ItemKeys } from '../freshness/item-key-rows.ts'
 import { blankSecrets } from '../items/item-operation.ts'
 import type { OwnerView } from '../owner-view.ts'
 import { refuseUnless } from '../refuse-unless.ts'
 import { apiSecretIn, assertLent, describeItem, loginIn } from './lent-secrets.ts'
 import { createLogouts } from './logouts.ts'
+import { type SealUnderNewestKeys, sealUnderNewestKeysOf } from './newest-keys.ts'
 import { isKdfWithinBounds, newestRecords } from './newest-records.ts'
 import { derivePasswordKeyElsewhere } from './password-work.ts'
 import { createRecordSteps } from './record-steps.ts'
@@ -48,8 +50,11 @@ export interface VaultDependencies {
   accounts: Pick<AccountClient, 'login' | 'finishTwoFactor' | 'logout'>
   makeApi: (signedIn: IssuedSession) => OrvaneTavraApi
   unlockVault: typeof unlockVault
-  /** Answers true once the watermark has accepted the feed and stored what it has seen there. */
-  validateSnapshot: (ownerId: string, feed: SyncAnswer) => Promise<boolean>
+  /**
+   * Answers true once the watermark has accepted the feed and stored what it has seen there. It also stores the keys that items
+   * have had, and adds those that it had stored before.
+   */
+  validateSnapshot: (ownerId: string, feed: SyncAnswer, itemKeys?: ItemKeys) => Promise<boolean>
   authorizeUse: Authorise<KeyUse>
   /** Without it, no login is lent. */
   authorizeLogin?: Authorise<LoginUse>
@@ -198,9 +203,10 @@ export function createMainGatewayVault({
     api.onUnauthorised = () => {
       if (!signal.aborted) lock()
     }
-    const { newest, vaultRecords } = await readFeed(id, api, signal)
+    const itemKeys: ItemKeys = new Map()
+    const { feed, newest, vaultRecords } = await readFeed(id, api, signal, itemKeys)
     assertTimely()
-    const { keyBundle, vaults } = newest
+    const { keyBundle } = newest
     refuseUnless(keyBundle && isKdfWithinBounds(keyBundle.kdf))
 
     const keys = { adapter: 'js', derivePasswordKey: derivePasswordKeyElsewhere } as const
@@ -212,8 +218,12 @@ export function createMainGatewayVault({
         const session = await unlessAborted(signal, opening)
         assertTimely()
         refuseUnless(session.userId === id)
-        sealUnderNewestKeys(session, vaults)
-        const records = createRecordSteps(signal, () => readLatest({ id, api, session }, signal))
+        const sealUnderNewestKeys = sealUnderNewestKeysOf(session, itemKeys)
+        const isNew = await unlessAborted(signal, sealUnderNewestKeys(newest))
+        if (isNew) await accept(id, feed, signal, itemKeys)
+        assertTimely()
+        const keys = { itemKeys, sealUnderNewestKeys }
+        const records = createRecordSteps(signal, () => readLatest({ id, api, session }, signal, keys))
         owner = { id, session, api, sessionToken, expiresAtMs, records }
         dropChallenge()
         lockAt(expiresAtMs)
@@ -229,21 +239,31 @@ export function createMainGatewayVault({
    * Reads the newest records, and all that the vaults have ever had: older items may be under older keys. Between its parts
    * others get their turn, since a long feed takes a while to go through.
    */
-  async function readFeed(ownerId: string, api: OrvaneTavraApi, signal: AbortSignal) {
+  async function readFeed(ownerId: string, api: OrvaneTavraApi, signal: AbortSignal, itemKeys?: ItemKeys) {
     const feed = await unlessAborted(signal, api.sync(0, { newestItems: true }))
     await unlessAborted(signal, giveWay())
-    refuseUnless((await unlessAborted(signal, validateSnapshot(ownerId, feed))) === true)
+    await accept(ownerId, feed, signal, itemKeys)
     await unlessAborted(signal, giveWay())
     const newest = newestRecords(feed.changes, ownerId)
     const vaultRecords = feed.changes.flatMap((change) => (change.entityType === 'vault' ? change.record : []))
-    return { newest, vaultRecords }
+    return { feed, newest, vaultRecords }
   }
 
-  async function readLatest({ id, api, session }: Pick<Owner, 'id' | 'api' | 'session'>, signal: AbortSignal) {
-    const { newest, vaultRecords } = await readFeed(id, api, signal)
+  async function accept(ownerId: string, feed: SyncAnswer, signal: AbortSignal, itemKeys?: ItemKeys) {
+    // After a lock, a newer feed may have been accepted.
+    signal.throwIfAborted()
+    refuseUnless((await unlessAborted(signal, validateSnapshot(ownerId, feed, itemKeys))) === true)
+  }
+
+  async function readLatest(
+    { id, api, session }: Pick<Owner, 'id' | 'api' | 'session'>,
+    signal: AbortSignal,
+    { itemKeys, sealUnderNewestKeys }: { itemKeys: ItemKeys; sealUnderNewestKeys: SealUnderNewestKeys },
+  ) {
+    const { feed, newest, vaultRecords } = await readFeed(id, api, signal)
     // Another device may have given a vault a new key since the sign-in.
     await session.takeVaultRecords(vaultRecords)
-    sealUnderNewestKeys(session, newest.vaults)
+    if (await sealUnderNewestKeys(newest)) await accept(id, feed, signal, itemKeys)
     return newest
   }
 
@@ -353,11 +373,6 @@ export function createMainGatewayVault({
     /** Completes when the server has ended the sessions of all locks so far, or can't be reached. */
     loggedOut: logouts.done,
   }
-}
-
-/** From now on the session seals items only under the newest key of their vault, or not at all. */
-function sealUnderNewestKeys(session: VaultSession, vaults: SyncState['vaults']) {
-  for (const [id, record] of vaults) session.expectVaultKey(id, record.revision, 0, record)
 }
 
 /** Releases what a promise brings if `use` fails, also when it comes only after that. */

@@ -7,7 +7,7 @@ import { lockVault } from '../lock-vault.ts'
 import { explainFailure, stepsOf } from '../steps.ts'
 import { forgetSeen } from '../sync/freshness.ts'
 import { showToast } from '../toast.ts'
-import { forgetAllUnconfirmed } from './unconfirmed-recovery-key.ts'
+import { forgetRecoveryKeys } from './unconfirmed-recovery-key.ts'
 
 /** Deletes the account with everything that it holds, once the server has seen proof of the vault password. */
 export async function deleteVaultAccount(app: App, password: string): Promise<void> {
@@ -20,7 +20,7 @@ export async function deleteVaultAccount(app: App, password: string): Promise<vo
 
   // This happens even after a lock: the account is gone, so this browser must forget it.
   forgetSeen(userId)
-  forgetAllUnconfirmed(userId)
+  forgetRecoveryKeys(userId)
   dropAllTexts(userId)
   takePendingStopAll(userId)
   forgetLastEmail()

@@ -2,6 +2,7 @@ import { generateTotp } from '@orvane-tavra/web-core'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { startAccountServer } from '../../../../server/test/account-server.ts'
 import { proofOf, startTestServer } from '../../../../server/test/test-server.ts'
+import type { App } from '../app.ts'
 import { createNewVault, finishRecoveryKit } from '../entry/create-new-vault.ts'
 import { signInWithRecoveryKey } from '../entry/recover-vault.ts'
 import { submitSignIn } from '../entry/sign-in-flow.ts'
@@ -12,7 +13,7 @@ import { aNetwork, aWebVault, PASSWORD } from '../test/a-web-vault.ts'
 import { changeVaultPassword } from './change-vault-password.ts'
 import { replaceRecoveryKey } from './replace-recovery-key.ts'
 import { confirmTwoStep, setUpTwoStep } from './two-step-settings.ts'
-import { isUnconfirmed } from './unconfirmed-recovery-key.ts'
+import { recoveryKeyState, rememberConfirmed } from './unconfirmed-recovery-key.ts'
 import { removeUnlockPasskey } from './unlock-passkeys.ts'
 
 const email = 'ada@example.org'
@@ -144,6 +145,42 @@ it.each([
   await expectInForce(recoveryKey)
 })
 
+it.each<[string, (elsewhere: App) => Promise<unknown>]>([
+  [
+    'the passkeys',
+    async ({ api, unlocked }) => {
+      const keyBundle = (await api.getKeyBundle())!
+      const passkey = { credentialId: 'p'.repeat(16), prfOutput: new Uint8Array(32), prfSalt: new Uint8Array(32) }
+      unlocked!.reunlock?.arm(password)
+      const changed = await unlocked!.session.addPasskeyUnlock(keyBundle, passkey)
+      await api.putKeyBundle(changed, keyBundle.revision)
+      await api.putKeyBundle(unlocked!.session.removePasskeyUnlock(changed, passkey.credentialId), changed.revision)
+    },
+  ],
+  [
+    'the password, which ends the sessions of all others',
+    async (elsewhere) => {
+      await changeVaultPassword(elsewhere, password, `${password}!`)
+      password = `${password}!`
+    },
+  ],
+])('blames no Recovery Key when another device has changed %s meanwhile', async (_keys, changeKeys) => {
+  const elsewhere = await aWebVault(server)
+  await submitSignIn(elsewhere.app, { email, password })
+  lockVault(ada.app, { user: true })
+  const accounts = await ada.app.loadAccounts()
+  const changeCredentials = accounts.changeCredentials.bind(accounts)
+  vi.spyOn(accounts, 'changeCredentials').mockImplementationOnce(async (...change) => {
+    await changeKeys(elsewhere.app)
+    return changeCredentials(...change)
+  })
+  await signInWithRecoveryKey(ada.app, email, recoveryKey, 'never used')
+  expect(ada.shown()).toBe('signin: Your vault changed on another device. Reload and try again.')
+
+  await signInWithRecoveryKey(ada.app, email, recoveryKey, password)
+  recoveryKey = ada.recoveryKey()
+})
+
 it('shows the new Recovery Key although all else fails, and loads the vault once the key is saved', async () => {
   lockVault(ada.app, { user: true })
   let reads = 0
@@ -166,7 +203,7 @@ it('shows a new Recovery Key only after the person has saved the item that they 
   setUnsaved(ada.app, true)
   await replacing
   expect(ada.shown()).toBe('unlocked')
-  expect(isUnconfirmed(ada.state().remote.keyBundle!)).toBe(true)
+  expect(recoveryKeyState(ada.state().remote.keyBundle!)).toBe('unconfirmed')
   const { recoveryKey } = ada.state().newSecrets!
   setUnsaved(ada.app, false)
   await replaceKey()
@@ -231,8 +268,9 @@ it('blames no email address after the password was changed on another device, wh
 
 it('knows after a lock that the new Recovery Key was never confirmed, also when the next one is refused', async () => {
   const stored = giveStorage()
-  const isMissing = () => isUnconfirmed(ada.state().remote.keyBundle!)
+  const isMissing = () => recoveryKeyState(ada.state().remote.keyBundle!) === 'unconfirmed'
   await signInAgain()
+  rememberConfirmed(ada.state().remote.keyBundle!)
   expect(isMissing()).toBe(false)
   await replaceKey()
   const lostKey = ada.recoveryKey()

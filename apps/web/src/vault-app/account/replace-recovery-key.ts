@@ -6,8 +6,9 @@ import { heldSession } from '../held-session.ts'
 import { explainFailure, type Step, stepsOf } from '../steps.ts'
 import { refreshAfterWrite } from '../sync/refresh-after-write.ts'
 import { currentKeyBundle, newestKeyBundle, registerNewSecrets, settleNewSecrets } from './new-secrets.ts'
+import { writeRecoveryKeyNote } from './recovery-key-note.ts'
 import { mustSignInAfresh, signInAfresh } from './sign-in-afresh.ts'
-import { isUnconfirmed } from './unconfirmed-recovery-key.ts'
+import { recoveryKeyState } from './unconfirmed-recovery-key.ts'
 
 /**
  * Makes a new Recovery Key and shows it. From then on the old one opens nothing.
@@ -21,9 +22,10 @@ import { isUnconfirmed } from './unconfirmed-recovery-key.ts'
 export async function replaceRecoveryKey(app: App): Promise<void> {
   const step = stepsOf(app)
   await explainFailure(registerRecoveryKey(app, step), refusal)
-  const hasBanner = isUnconfirmed(currentKeyBundle(app))
+  const hasBanner = recoveryKeyState(currentKeyBundle(app)) === 'unconfirmed'
   if (!hasBanner || !app.state.get().open.isUnsaved) enterVault(app)
   await refreshAfterWrite(app, step, 'Recovery Key replaced.')
+  await writeRecoveryKeyNote(app, step)
 }
 
 async function registerRecoveryKey(app: App, step: Step): Promise<void> {

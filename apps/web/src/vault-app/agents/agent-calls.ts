@@ -1,3 +1,4 @@
+import { isLoopbackName } from '@orvane-tavra/agent-broker/loopback'
 import { changesBetween, passportRowKey, widens } from '@orvane-tavra/passport-spec'
 import { type AgentCalls, refusalOf } from '../../lib/agent-calls.ts'
 import { inTime } from '../../lib/in-time.ts'
@@ -10,6 +11,8 @@ import { stepsOf } from '../steps.ts'
 const SIGN_IN_TO_STOP = "Sign in again to stop all agents. It finishes as soon as you're back."
 const SIGN_IN_TO_REVOKE = 'The token still works. Sign in again, and revoke it within 10 minutes.'
 const SIGN_IN_TO_WIDEN = 'Your passport rules were not saved. Sign in again, and save them within 10 minutes.'
+/** Of any name on the internet. */
+const MAX_HOST_LENGTH = 253
 
 type MachineNamed = Awaited<ReturnType<AgentCalls['listMachines']>>[number]
 
@@ -86,10 +89,17 @@ async function readMcpAddress({ api, desktop }: App): Promise<string | null | un
   // In the desktop window, the vault server answers only under /api.
   if (desktop) return undefined
   try {
-    const { resource } = await api.request<{ resource?: string }>('/.well-known/oauth-protected-resource')
-    return resource ?? null
+    const { resource } = await api.request<{ resource?: unknown }>('/.well-known/oauth-protected-resource')
+    return isMcpAddress(resource) ? resource : null
   } catch (error) {
     if (refusalOf(error).status === 404) return null
     throw error
   }
+}
+
+/** People paste it into an AI app. So it holds no words for that, and what the app sends there crosses no open network. */
+function isMcpAddress(value: unknown): value is string {
+  const url = typeof value === 'string' && URL.parse(value)
+  if (!url || value !== `${url.origin}/mcp` || url.hostname.length > MAX_HOST_LENGTH) return false
+  return url.protocol === 'https:' || (url.protocol === 'http:' && isLoopbackName(url.hostname))
 }

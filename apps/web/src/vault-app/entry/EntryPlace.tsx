@@ -1,5 +1,6 @@
 /** The views before the open vault, each with its data and the flows behind its buttons. */
 import { passkeysSupported } from '@orvane-tavra/web-core'
+import type { ItemRecord } from '@orvane-tavra/web-core/records'
 import { CONSENT_PATH, readPendingConsent } from '../../lib/pending-consent.ts'
 import {
   CreateVaultScreen,
@@ -13,7 +14,7 @@ import {
   TwoStepSignInScreen,
   UnlockScreen,
 } from '../../screens/entry/index.ts'
-import { forgetConfirmed } from '../account/unconfirmed-recovery-key.ts'
+import { rememberConfirmed } from '../account/unconfirmed-recovery-key.ts'
 import { type App, update } from '../app.ts'
 import { closeVault } from '../lock-vault.ts'
 import { changeServer } from '../settings/desktop-settings.ts'
@@ -161,15 +162,21 @@ export function EntryPlace({ app, state }: { app: App; state: AppState }) {
 
     case 'recovery-kit': {
       const { kit } = place
+      // The items may not be opened yet. What the app keeps for itself doesn't count.
+      const isItem = ({ deleted, vaultId }: ItemRecord) => !deleted && !vaultId.startsWith('__')
       return (
         <RecoveryKitScreen
           code={kit.recoveryKey}
           firstRun={kit.newVaultPassword !== undefined}
           isLocal={isLocalVault(state)}
+          hasItems={[...state.remote.items.values()].some(isItem)}
           skipReady={isConnecting}
           onBack={kit.newVaultPassword ? goTo({ view: 'setup', step: 'create', kit }) : undefined}
           onLeave={() => run((flows) => flows.finishRecoveryKit(app))}
-          onConfirmed={() => forgetConfirmed(kit.keyBundle)}
+          onConfirmed={() => {
+            rememberConfirmed(kit.keyBundle)
+            void run((flows) => flows.writeRecoveryKeyNote(app))
+          }}
           onDone={() => run((flows) => flows.finishRecoveryKit(app))}
           error={error}
         />

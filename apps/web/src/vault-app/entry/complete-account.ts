@@ -1,6 +1,7 @@
 import { isRevisionConflict, isVaultOfKind, VaultKind, type VaultSession } from '@orvane-tavra/web-core'
 import { INTERNAL_SHARING_IDENTITY_TYPE } from '@orvane-tavra/web-core/sharing'
 import { ensureSharingIdentity } from '@orvane-tavra/web-core/sharing-workflow'
+import { writeRecoveryKeyNote } from '../account/recovery-key-note.ts'
 import { type App, updateOpen } from '../app.ts'
 import type { Step } from '../steps.ts'
 import { refreshVault } from '../sync/refresh-vault.ts'
@@ -9,7 +10,7 @@ import { makePersonalVault, personalVault } from '../vaults/personal-vault.ts'
 /**
  * Makes what an account still lacks: a vault of the person's own, which an interrupted sign-up may have left out, and
  * their sharing identity. While the server leaves out records that this device has seen, neither is made: the server
- * may only be withholding them.
+ * may only be withholding them. Then tells the other devices what this one knows of the Recovery Key.
  */
 export async function completeAccount(app: App, step: Step, session: VaultSession): Promise<void> {
   try {
@@ -34,4 +35,5 @@ async function makeWhatIsMissing(app: App, step: Step, session: VaultSession): P
   const { privateIdentity } = await step(ensureSharingIdentity({ api: app.api, session, decryptedItems: items }))
   updateOpen(app, { sharingIdentity: privateIdentity })
   await step(refreshVault(app))
+  await writeRecoveryKeyNote(app, step)
 }

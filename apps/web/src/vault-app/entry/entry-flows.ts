@@ -4,6 +4,7 @@
  * Only `loadEntryFlows` imports this file. So people can type before all that has arrived.
  */
 export { loadVaultCoreWasm } from '@orvane-tavra/web-core'
+export { writeRecoveryKeyNote } from '../account/recovery-key-note.ts'
 export { checkVaultPassword } from '../account/reunlock.ts'
 export { readRemoteState } from '../sync/refresh-vault.ts'
 export { createNewVault, editOnboardingPassword, finishRecoveryKit } from './create-new-vault.ts'

@@ -9,6 +9,7 @@ import { ownVaultId, VaultKind } from '@orvane-tavra/web-core'
 import type { VaultRecord } from '@orvane-tavra/web-core/records'
 import { sentenceOf } from '../../lib/sentence-of.ts'
 import { isInForce } from '../account/new-secrets.ts'
+import { readRecoveryKeyNote } from '../account/recovery-key-note.ts'
 import { armReunlock } from '../account/reunlock.ts'
 import { type App, type Unlocked, update } from '../app.ts'
 import { explain } from '../connection.ts'
@@ -36,6 +37,7 @@ async function load(app: App, step: Step, unlocked: Unlocked, { password, newVau
   try {
     if (newVault) await step(storeNewVault(app, unlocked.session, newVault))
     await step(refreshVault(app))
+    readRecoveryKeyNote(app)
   } catch (error) {
     unlocked.load = undefined
     reunlock?.disarm()

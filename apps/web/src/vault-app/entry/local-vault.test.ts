@@ -100,4 +100,10 @@ it('gets a new password and a new Recovery Key by the old one', async () => {
   const other = await start()
   await resetLocalVaultWithRecoveryKey(other.app, recoveryKey, 'never used')
   expect(other.shown()).toBe('locked: That Recovery Key could not open this vault.')
+
+  // This page has read the vault before it got the Recovery Key that is typed now.
+  const stale = await start()
+  await resetLocalVaultWithRecoveryKey(other.app, web.recoveryKey(), next)
+  await resetLocalVaultWithRecoveryKey(stale.app, other.recoveryKey(), next)
+  expect(stale.recoveryKey()).not.toBe(other.recoveryKey())
 })

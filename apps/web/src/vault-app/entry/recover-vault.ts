@@ -4,6 +4,7 @@ import type { IssuedSession } from '@orvane-tavra/web-core/accounts'
 import { registerNewSecrets, settleNewSecrets } from '../account/new-secrets.ts'
 import { discardSignIn, storeSignedInSession } from '../account/signed-in-session.ts'
 import { type App, update } from '../app.ts'
+import { codeOf } from '../connection.ts'
 import { holdSession } from '../held-session.ts'
 import { explainFailure, runFlow, type Step } from '../steps.ts'
 import { readRemoteState } from '../sync/refresh-vault.ts'
@@ -53,6 +54,8 @@ export async function resetWithRecoveryKey(
 export function resetLocalVaultWithRecoveryKey(app: App, recoveryKey: string, newPassword: string): Promise<void> {
   return runFlow(app, async (step) => {
     if (await settleNewSecrets(app, step)) return openWithPassword(app, step, newPassword)
+    // Another device may have made a new Recovery Key since.
+    await step(readRemoteState(app))
     await resetVault(app, step, recoveryKey, newPassword)
   })
 }
@@ -83,7 +86,10 @@ async function registerRecovered(app: App, step: Step, typedKey: string, passwor
 }
 
 function resetFailure(error: unknown): string {
-  return isRevisionConflict(error)
+  const { cause } = error as Error
+  // With accounts, a new password or Recovery Key also ends the sessions of all other devices, this one's too.
+  const isOvertaken = isRevisionConflict(cause) || codeOf(error) === 'unauthorised'
+  return isOvertaken
     ? 'Your vault changed on another device. Reload and try again.'
     : 'That Recovery Key could not open this vault.'
 }

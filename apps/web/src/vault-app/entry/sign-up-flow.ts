@@ -8,6 +8,7 @@ import { makeVault } from './create-new-vault.ts'
 
 const KNOWN_ACCOUNT =
   "This server gave you somebody else's account, so no vault was made. Don't use this server any more."
+const NO_MAIL = 'No mail could be sent to this address. If it is spelled right, whoever runs this server can help.'
 
 /** Returns whether the code was sent. */
 export async function sendSignupCode(app: App, email: string): Promise<boolean> {
@@ -15,12 +16,17 @@ export async function sendSignupCode(app: App, email: string): Promise<boolean> 
     app,
     async (step) => {
       const accounts = await step(app.loadAccounts())
-      return step(accounts.startSignup(email))
+      return step(accounts.startSignup(email).catch(explainMail))
     },
     (error) =>
       codeOf(error) === 'rate_limited' ? 'Too many codes requested. Wait a while and try again.' : sentenceOf(error),
   )
   return sent !== undefined
+}
+
+/** Any other failure of the server reads as a lost connection, about which only the person could do something. */
+function explainMail(error: unknown): never {
+  throw codeOf(error) === 'mail_not_sent' ? new Error(NO_MAIL, { cause: error }) : error
 }
 
 /** Returns the sign-up code that a server without a mail provider has kept. */

@@ -3,7 +3,7 @@ import { writeStored } from '../../lib/browser-storage.ts'
 import { PANELS } from '../../lib/places.ts'
 import { ItemDetail } from '../../screens/items/detail/ItemDetail.tsx'
 import { ItemSecurityPanel } from '../../screens/items/detail/ItemSecurityPanel.tsx'
-import { isUnconfirmed } from '../account/unconfirmed-recovery-key.ts'
+import { recoveryKeyState } from '../account/unconfirmed-recovery-key.ts'
 import { type App, updateOpen } from '../app.ts'
 import type { PanelProps } from '../open-vault/panel-props.ts'
 import { closeEditor, editItem, openPanel, openTotpSetup } from '../open-vault/selection.ts'
@@ -69,7 +69,7 @@ export function OpenItem({ app, state, view, preferences, onClose }: OpenItemPro
         <ItemSecurityPanel
           items={view.listedItems}
           item={activeItem}
-          isRecoveryKeyConfirmed={!(keyBundle && isUnconfirmed(keyBundle))}
+          isRecoveryKeyConfirmed={!keyBundle || recoveryKeyState(keyBundle) !== 'unconfirmed'}
           onOpen={() => openPanel(app, PANELS.health)}
           onOpenTotp={() => openTotpSetup(app, id)}
         />

@@ -33,7 +33,11 @@ async function anItemChangedElsewhere(change: ItemPayload) {
 
 it.each<[string, (item: DecryptedItem) => Promise<unknown>, object]>([
   ['a pin', (item) => togglePin(person.app, item), { pinned: true }],
-  ['a confirmed secret', (item) => confirmPreviousSecret(person.app, item), { secretHistory: undefined }],
+  [
+    'a confirmed secret',
+    (item) => confirmPreviousSecret(person.app, item),
+    { secretHistory: undefined, secretConfirmedAt: expect.any(String) },
+  ],
 ])('changes nothing but %s of what another device has saved meanwhile', async (_what, change, changed) => {
   const item = await anItemChangedElsewhere({ username: 'phone', url: 'https://bank.example' })
   const { payload } = item

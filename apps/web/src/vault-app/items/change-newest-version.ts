@@ -5,7 +5,9 @@
 import {
   confirmSecretChange,
   type DecryptedItem,
+  hasSameSecrets,
   type ItemPayload,
+  previousSecrets,
   type SaveResult,
   stampPayload,
 } from '@orvane-tavra/web-core'
@@ -27,18 +29,15 @@ export function togglePin(app: App, item: DecryptedItem): Promise<SaveResult | u
   return changeNewest(app, item, toggle, 'Saved')
 }
 
-/** Drops the previous secret of an item, once the person has confirmed that the new one works. */
+/** Drops the previous secrets of an item, once the person has confirmed that the present one works. */
 export function confirmPreviousSecret(app: App, item: DecryptedItem): Promise<SaveResult | undefined> {
   function confirm(newest: ItemPayload) {
     if (!newest.secretHistory) return null
     if (!hasSameSecrets(newest, item.payload)) throw new Error(PREVIOUS_KEPT)
     return confirmSecretChange(newest)
   }
-  return changeNewest(app, item, confirm, 'Previous value cleared.')
-}
-
-function hasSameSecrets(a: ItemPayload, b: ItemPayload): boolean {
-  return ['password', 'secret', 'secretHistory'].every((key) => JSON.stringify(a[key]) === JSON.stringify(b[key]))
+  const done = previousSecrets(item.payload).length > 1 ? 'Previous values cleared.' : 'Previous value cleared.'
+  return changeNewest(app, item, confirm, done)
 }
 
 /** `change` returns null if nothing is left to change. */

@@ -42,7 +42,8 @@ it.each([
     async () => {
       const { app, vault } = person
       const { record, payload } = itemCalled('Bank')
-      await app.api.putItem(await vault.session.updateItem(record, payload), record.revision)
+      const changed = { ...payload, username: 'tablet' }
+      await app.api.putItem(await vault.session.updateItem(record, changed), record.revision)
     },
     'The item changed again on another device, so the merge was kept as another copy. Compare again.',
     3,

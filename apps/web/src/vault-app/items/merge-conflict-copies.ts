@@ -15,7 +15,7 @@ import { explainFailure, LockedMeanwhile, type Step, stepsOf } from '../steps.ts
 import { refreshAfterWrite } from '../sync/refresh-after-write.ts'
 import { showWritten } from '../sync/refresh-vault.ts'
 import { showToast } from '../toast.ts'
-import { storedRecord, storeItem } from './save-vault-item.ts'
+import { newestKnown, storedRecord, storeItem } from './save-vault-item.ts'
 
 const CHANGED_AGAIN = 'The item changed again on another device, so the merge was kept as another copy. Compare again.'
 const COPY_CHANGED = 'Merged. The other version has changed meanwhile, so it was not deleted. Compare again.'
@@ -24,7 +24,7 @@ const COPY_CHANGED = 'Merged. The other version has changed meanwhile, so it was
 export async function mergeConflictCopies(app: App, { current, copy }: ConflictPair, picks: MergePicks): Promise<void> {
   const step = stepsOf(app)
   const goTo = fromHere(app)
-  const merged = mergeConflictPayload(current.payload, copy.payload, picks)
+  const merged = mergeConflictPayload(newestKnown(app, current).payload, copy.payload, picks)
   const saving = storeItem(app, step, current, stampPayload(merged, current.payload))
   // The dialog shows this failure itself, because it covers the error line.
   const { conflict } = await explainFailure(saving, sentenceOf)

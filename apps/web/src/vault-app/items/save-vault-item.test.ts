@@ -1,9 +1,10 @@
-import type { DecryptedItem } from '@orvane-tavra/web-core'
+import { confirmSecretChange, type DecryptedItem, type ItemPayload } from '@orvane-tavra/web-core'
 import { expect, it, vi } from 'vitest'
 import { PANELS } from '../../lib/places.ts'
+import { heldSession } from '../held-session.ts'
 import { closePanel, editItem, leaveUnsaved, openPanel, setUnsaved } from '../open-vault/selection.ts'
 import { refreshVault } from '../sync/refresh-vault.ts'
-import { togglePin } from './change-newest-version.ts'
+import { confirmPreviousSecret, togglePin } from './change-newest-version.ts'
 import { deleteVaultItem } from './delete-vault-item.ts'
 import { saveVaultItem } from './save-vault-item.ts'
 import { aPersonForEachTest, loseConnection } from './test/a-person-for-each-test.ts'
@@ -39,6 +40,72 @@ it('shows a saved item when the list can’t be refreshed, and goes on from ther
   vi.restoreAllMocks()
   await refreshVault(app)
   expect(person.titles()).toEqual(['Old bank'])
+})
+
+it('saves an edit that was begun before the password was confirmed, and brings no previous one back', async () => {
+  const { app } = person
+  await saveVaultItem(app, { type: 'login', title: 'Bank', password: 'first' }, null)
+  await saveVaultItem(app, { ...itemCalled('Bank').payload, password: 'second' }, itemCalled('Bank'))
+  const item = itemCalled('Bank')
+  await confirmPreviousSecret(app, item)
+  await saveVaultItem(app, { ...item.payload, username: 'ada' }, item)
+  expect(openVault().items.map(({ payload }) => [payload.username, payload.secretHistory])).toEqual([
+    ['ada', undefined],
+  ])
+})
+
+it.each<[string, ItemPayload, (string | undefined)[]]>([
+  ['another text', { username: 'ada' }, []],
+  ['a new password', { password: 'third' }, ['second']],
+])('brings no previous password back with %s when another device has just dropped it for a share', async (...row) => {
+  const [, edit, previous] = row
+  const { app, vault } = person
+  await saveVaultItem(app, { type: 'login', title: 'Bank', password: 'first' }, null)
+  await saveVaultItem(app, { ...itemCalled('Bank').payload, password: 'second' }, itemCalled('Bank'))
+  const item = itemCalled('Bank')
+  const confirmed = await vault.session.updateItem(item.record, confirmSecretChange(item.payload))
+  await app.api.putItem(confirmed, item.record.revision)
+  await saveVaultItem(app, { ...item.payload, ...edit }, item)
+  const historyOf = ({ payload }: DecryptedItem) => (payload.secretHistory ?? []).map(({ value }) => value)
+  expect(openVault().items.map(historyOf)).toEqual([previous])
+})
+
+it('loses no password that another device has saved, though the item shows the same one again', async () => {
+  const { app, vault } = person
+  await saveVaultItem(app, { type: 'login', title: 'Bank', password: 'first' }, null)
+  const item = itemCalled('Bank')
+  const secretHistory = [{ field: 'password', value: 'of an agent', replacedAt: '2026' }]
+  const changedBack = await vault.session.updateItem(item.record, { ...item.payload, secretHistory })
+  await app.api.putItem(changedBack, item.record.revision)
+  await saveVaultItem(app, { ...item.payload, username: 'ada' }, item)
+  expect(JSON.stringify(openVault().items)).toContain('of an agent')
+})
+
+it('keeps the password of a try whose answer was lost, since another device may have shown it', async () => {
+  const { app } = person
+  await saveVaultItem(app, { type: 'login', title: 'Bank', password: 'first' }, null)
+  const item = itemCalled('Bank')
+  loseAnswers()
+  await saveVaultItem(app, { ...item.payload, password: 'second' }, item)
+  vi.restoreAllMocks()
+  await saveVaultItem(app, { ...item.payload, password: 'third' }, item)
+  const { password, secretHistory } = itemCalled('Bank').payload
+  expect([password, ...secretHistory!.map(({ value }) => value)]).toEqual(['third', 'second', 'first'])
+  await confirmPreviousSecret(app, itemCalled('Bank'))
+  expect(itemCalled('Bank').payload).not.toHaveProperty('secretHistory')
+})
+
+it('refuses an item that is full of previous values, and says how to make room', async () => {
+  const { app } = person
+  const change = async (letter: string) => {
+    const item = itemCalled('Certificate') ?? null
+    await saveVaultItem(app, { type: 'api_secret', title: 'Certificate', secret: letter.repeat(240_000) }, item)
+  }
+  for (const letter of 'abc') await change(letter)
+  expect(app.state.get().error).toBe('')
+  await change('d')
+  expect(app.state.get().error).toMatch(/^This item is full: it keeps 3 previous values\./)
+  expect(itemCalled('Certificate').payload).toMatchObject({ secret: /^c+$/, secretHistory: [{}, {}] })
 })
 
 it('keeps the editor open when an edit could not be saved', async () => {
@@ -202,6 +269,16 @@ it.each<[string, (copy: DecryptedItem) => Promise<unknown>]>([
   await save(saved())
   expect(saved().payload).not.toHaveProperty('conflictOf')
   expect(saved().payload).not.toHaveProperty('conflictAt')
+})
+
+it('saves an edit as it is when another device has only sealed the item again since, as for a share', async () => {
+  const { app } = person
+  await saveVaultItem(app, { type: 'login', title: 'Bank' }, null)
+  const item = itemCalled('Bank')
+  const resealed = await heldSession(app).updateItem(item.record, item.payload)
+  await app.api.putItem(resealed, item.record.revision)
+  await saveVaultItem(app, { ...item.payload, username: 'ada' }, item)
+  expect(openVault().items.map(({ record, payload }) => [record.revision, payload.username])).toEqual([[3, 'ada']])
 })
 
 it('keeps an edit beside the item when another device has saved the item first', async () => {

@@ -8,7 +8,7 @@ import { useKeptFocus } from '../../ui/use-kept-focus.ts'
 import { currentKeyBundle } from '../account/new-secrets.ts'
 import { replaceRecoveryKey } from '../account/replace-recovery-key.ts'
 import { opensKeyBundle } from '../account/reunlock.ts'
-import { isUnconfirmed } from '../account/unconfirmed-recovery-key.ts'
+import { recoveryKeyState } from '../account/unconfirmed-recovery-key.ts'
 import { type App, updateOpen } from '../app.ts'
 import type { AppState } from '../state.ts'
 import { runFlow } from '../steps.ts'
@@ -31,7 +31,9 @@ export function Banners({ app, state }: { app: App; state: AppState }) {
     <>
       {staleWarning && <StaleData app={app} warning={staleWarning} isAddingItems={isAddingItems} />}
       {unreadableCount > 0 && <Alert text={unreadableWarning(unreadableCount)} />}
-      {keyBundle && isUnconfirmed(keyBundle) && <RecoveryKeyMissing app={app} isUnsaved={isUnsaved} />}
+      {keyBundle && recoveryKeyState(keyBundle) === 'unconfirmed' && (
+        <RecoveryKeyMissing app={app} isUnsaved={isUnsaved} />
+      )}
       {state.error && <Alert text={state.error} />}
       {isAddingItems && !isShownByImport && (
         <p className="banner" role="status">

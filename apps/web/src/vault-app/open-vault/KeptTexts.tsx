@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { timeAgo } from '../../lib/item-texts.ts'
+import { inQuotes } from '../../lib/plain-text.ts'
 import { LeaveQuestion } from '../../ui/LeaveQuestion.tsx'
 import type { App } from '../app.ts'
 import { continueText, discardText, openTextId } from '../items/kept-text.ts'
@@ -17,7 +18,7 @@ export function KeptTexts({ app, open }: { app: App; open: OpenVault }) {
 function KeptTextBanner({ app, text }: { app: App; text: KeptText }) {
   const [asks, setAsks] = useState(false)
   const { id, title, isNew, typedAt } = text
-  const name = title ? `“${title}”` : 'a new item'
+  const name = title ? inQuotes(title) : 'a new item'
   return (
     <div className="banner banner-warn" role="status">
       <p>

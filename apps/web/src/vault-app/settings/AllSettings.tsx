@@ -7,8 +7,10 @@ import { type AllSettingsProps, SettingsScreen } from '../../screens/settings/Se
 import { changeVaultPassword } from '../account/change-vault-password.ts'
 import { deleteVaultAccount } from '../account/delete-vault-account.ts'
 import { listDevices, signOutDevice, signOutOtherDevices } from '../account/devices.ts'
+import { currentKeyBundle } from '../account/new-secrets.ts'
 import { replaceRecoveryKey } from '../account/replace-recovery-key.ts'
 import { confirmTwoStep, isTwoStepOn, setUpTwoStep, turnOffTwoStep } from '../account/two-step-settings.ts'
+import { isUnconfirmed } from '../account/unconfirmed-recovery-key.ts'
 import { readAgentLimits, saveAgentLimits } from '../agents/account-limits.ts'
 import { checkEncryptedBackup } from '../backup/check-encrypted-backup.ts'
 import { downloadEncryptedBackup } from '../backup/download-encrypted-backup.ts'
@@ -25,7 +27,10 @@ export function AllSettings({ app, state, preferences }: PanelProps) {
     userId: app.api.userId,
     email: account?.email,
     sharingCode: open.sharingIdentity ? sharingCode(open.sharingIdentity) : undefined,
-    onChangePassword: (current, next) => changeVaultPassword(app, current, next),
+    async onChangePassword(current, next) {
+      await changeVaultPassword(app, current, next)
+      return !isUnconfirmed(currentKeyBundle(app))
+    },
     onReplaceRecoveryKey: () => replaceRecoveryKey(app),
     onExport: (password) => downloadEncryptedBackup(app, password),
     onRestore: (text, password, onProgress) => restoreEncryptedBackup(app, text, password, onProgress),

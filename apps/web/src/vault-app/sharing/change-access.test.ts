@@ -1,10 +1,12 @@
-import { sharingCode } from '@orvane-tavra/web-core'
+import { decryptSharedItem, sharingCode } from '@orvane-tavra/web-core'
 import { generateSharingIdentity } from '@orvane-tavra/web-core/sharing'
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { aCircle, type Person } from '../../../../../packages/web-core/src/sharing-workflow/test/a-person.ts'
 import { startTestServer, type TestServer } from '../../../../server/test/test-server.ts'
 import type { AccessChange, People, ShareTarget } from '../../lib/sharing-views.ts'
 import { type App, updateOpen } from '../app.ts'
+import { saveVaultItem } from '../items/save-vault-item.ts'
+import { refreshVault } from '../sync/refresh-vault.ts'
 import { giveAccess, takeAccess } from './change-access.ts'
 import { whyNotRevoked } from './change-problem.ts'
 import { listAccess } from './list-access.ts'
@@ -76,6 +78,40 @@ it('shares an item and takes it back, although it was edited since the dialog op
   expect(await cy.phone.readItem(bank.item.record.id)).toBe('New bank')
 })
 
+it('sends nothing under the old key from another tab, which still shows the item as it was before', async () => {
+  const tab = await anAppThatShares(await ana.unlock())
+  const bank = itemOf('Bank')
+  await share(bank, ben)
+  const bensKey = await ana.phone.session.withItemKey(bank.item.record, (key) => new Uint8Array(key))
+  await revoke(bank, ben.userId)
+
+  const put = vi.spyOn(tab.api, 'putItem')
+  await saveVaultItem(tab, { type: 'login', title: 'Typed now' }, bank.item)
+  // The server refuses an edit of the old version, but has received it.
+  expect(put).toHaveBeenCalledTimes(2)
+  for (const [sent] of put.mock.calls) await expect(decryptSharedItem(sent, bensKey)).rejects.toThrow()
+})
+
+/** Whoever has the key that "Bank" had before Cy got it could also read what the item was then. */
+it.each([
+  ['at once', 0],
+  ['after the share was stored', 1],
+])('gives nobody the earlier key of an item when the server shows an old edit %s', async (_when, stored) => {
+  let { record: old, payload } = itemOf('Bank').item
+  for (let edit = 0; edit < 5; edit++) old = await ana.phone.session.updateItem(old, payload)
+  await share(itemOf('Bank'), cy)
+
+  const put = vi.spyOn(app.api, 'putItemShare')
+  const sync = app.api.sync.bind(app.api)
+  vi.spyOn(app.api, 'sync').mockImplementation(async () => {
+    const { changes, ...answer } = await sync()
+    const change = { seq: 1, entityType: 'item', entityId: old.id, revision: old.revision, record: old } as const
+    return { ...answer, changes: put.mock.calls.length < stored ? changes : [...changes, change] }
+  })
+  expect(await share(itemOf('Bank'), ben)).toMatchObject({ text: /^The sync server returned an older version/ })
+  expect(put).toHaveBeenCalledTimes(stored)
+})
+
 it('names those who can open an item because they have its vault, also after the item was taken back', async () => {
   const bank = itemOf('Bank')
   await share(vault, ben)
@@ -98,6 +134,33 @@ it('can try again after the key was remembered and the share failed', async () =
   await share(vault, ben)
   expect(await ben.phone.read(ana.vaultId)).toEqual(['Bank', 'Mail'])
 })
+
+it.each<[string, () => ShareTarget, string]>([
+  ['an item', () => itemOf('Bank'), 'Previous value deleted. no connection'],
+  ['a vault', () => vault, 'Previous values deleted in 2 of 2 items. no connection'],
+])(
+  'asks about the previous passwords in %s, and tells when they are deleted and the share fails',
+  async (_what, targetOf, text) => {
+    await ana.phone.changePassword('Bank', 'first', 'second')
+    await ana.phone.changePassword('Mail', 'third', 'fourth', 'fifth')
+    await refreshVault(app)
+    const target = targetOf()
+    updateOpen(app, { shareTarget: target })
+    const found = await lookUpRecipient(app, ben.userId)
+    const confirmedItems = found.itemsToConfirm()
+    expect(await problemOf(giveAccess(app, target, found))).toMatchObject({
+      text: /^Previous passwords .* never shared/,
+    })
+    expect(found.itemsToConfirm()).toEqual(confirmedItems)
+
+    for (const commit of ['commitVaultShare', 'commitItemShareRotation'] as const) {
+      vi.spyOn(app.api, commit).mockRejectedValueOnce(new Error('no connection'))
+    }
+    expect(await problemOf(giveAccess(app, target, { ...found, confirmedItems }))).toEqual({ text })
+    expect(found.itemsToConfirm()).toEqual([])
+    expect(await problemOf(giveAccess(app, target, found))).toBeNull()
+  },
+)
 
 it.each<[string, () => string, string]>([
   ['an own user id', () => ana.userId, 'choose another Orvane Tavra user'],
@@ -164,8 +227,10 @@ it('says how a change ended, and shows a failure above the vault when the dialog
   expect(told()).toEqual([`Bank shared with ${ben.userId}`, ''])
   await revoke(bank, ben.userId)
   expect(told()).toEqual([`${ben.userId} can still open Bank: the whole vault is shared with them`, ''])
+  await share(bank, ben)
   await revoke(vault, ben.userId, cy.userId)
-  expect(told()).toEqual([`${ben.userId} and ${cy.userId} can no longer open Personal vault`, ''])
+  const single = `This includes the single items in it that you had shared with ${ben.userId}`
+  expect(told()).toEqual([`${ben.userId} and ${cy.userId} can no longer open Personal vault. ${single}`, ''])
 
   const commit = vi.spyOn(app.api, 'commitVaultRotation').mockRejectedValue(new Error('no connection'))
   updateOpen(app, { shareTarget: vault })

@@ -8,15 +8,17 @@ import {
   type Access,
   type AccessChange,
   type ChangeProblem,
+  type NewShare,
   nameOfTarget,
+  type OnProgress,
   type People,
-  type Recipient,
   type ShareTarget,
 } from '../../lib/sharing-views.ts'
 import { type App, update, updateOpen } from '../app.ts'
 import { heldSession } from '../held-session.ts'
 import { storedRecord } from '../items/save-vault-item.ts'
 import { LockedMeanwhile, type Step, stepsOf } from '../steps.ts'
+import { readItemKeys } from '../sync/item-keys.ts'
 import { refreshVault } from '../sync/refresh-vault.ts'
 import { showToast } from '../toast.ts'
 import { listOf, whyNotChanged, whyNotRevoked } from './change-problem.ts'
@@ -29,10 +31,18 @@ import { sharingWorkflow } from './sharing-workflow.ts'
 const SHARE_WITH_OTHERS_AGAIN =
   "Shared. The other people you share this item with can't open it any more: share it with them again."
 
-/** Remembers the recipient's key first. The key stays remembered if the share then fails. */
-export function giveAccess(app: App, target: ShareTarget, { identity }: Recipient): Promise<AccessChange> {
+/**
+ * Remembers the recipient's key first. The key stays remembered if the share then fails. Previous secrets that were deleted
+ * for it stay deleted too, so a failure says how many.
+ */
+export function giveAccess(
+  app: App,
+  target: ShareTarget,
+  { identity, confirmedItems, onProgress }: NewShare,
+): Promise<AccessChange> {
   const name = nameOfTarget(target)
   const { userId } = identity
+  let deleted = ''
 
   async function give(step: Step): Promise<string> {
     const { api } = app
@@ -50,17 +60,25 @@ export function giveAccess(app: App, target: ShareTarget, { identity }: Recipien
       ownerPrivateIdentity: ownSharingIdentity(app),
       recipientIdentity: identity,
       expectedRecipientKeyId: identity.keyId,
+      confirmedItems,
+      onDeleted(items: number, allItems: number) {
+        deleted =
+          allItems === 1 ? 'Previous value deleted. ' : `Previous values deleted in ${items} of ${allItems} items. `
+        onProgress?.(items, allItems)
+      },
     }
     if (target.type === 'vault') await step(shareVaultWithRecipient({ ...share, vaultId: target.vault.id }))
     else {
       const itemRecord = storedRecord(app, target.item)
       const mustShareAgain = await step(locksOthersOut(app, itemRecord, userId))
-      await step(shareItemWithRecipient({ ...share, itemRecord }))
+      const seenItemKeys = readItemKeys(session.userId).get(itemRecord.id)
+      await step(shareItemWithRecipient({ ...share, itemRecord, seenItemKeys }))
       if (mustShareAgain) updateOpen(app, { notice: SHARE_WITH_OTHERS_AGAIN })
     }
     return `${name} shared with ${userId}`
   }
-  return changeAccess(app, target, `Sharing ${name} with ${userId}`, give, whyNotChanged)
+  const explain = (error: unknown) => ({ text: deleted + whyNotChanged(error).text })
+  return changeAccess(app, target, `Sharing ${name} with ${userId}`, give, explain)
 }
 
 /**
@@ -72,7 +90,7 @@ export function takeAccess(
   target: ShareTarget,
   leaving: People,
   seen: readonly Access[],
-  onProgress?: (items: number, allItems: number) => void,
+  onProgress?: OnProgress,
 ): Promise<AccessChange> {
   const { api } = app
   const seenUserIds = seen.map(({ userId }) => userId)
@@ -82,6 +100,7 @@ export function takeAccess(
     const { nextRemote } = await step(refreshVault(app))
     const { revokeItemRecipient, revokeVaultRecipient } = await step(sharingWorkflow())
     const [recipientUserId, ...alsoRevokeUserIds] = leaving
+    let losingItems: readonly string[] = []
     const revocation = {
       api,
       session: heldSession(app),
@@ -95,13 +114,15 @@ export function takeAccess(
       const { id } = target.vault
       const vaultRecord = nextRemote.vaults.get(id) ?? target.vault
       const itemRecords = [...nextRemote.items.values()].filter(({ vaultId }) => vaultId === id)
-      await step(revokeVaultRecipient({ ...revocation, vaultRecord, itemRecords, onProgress }))
+      const revoked = await step(revokeVaultRecipient({ ...revocation, vaultRecord, itemRecords, onProgress }))
+      losingItems = revoked.losingItemsUserIds
     } else {
       const itemRecord = nextRemote.items.get(target.item.record.id)
       if (!itemRecord || itemRecord.deleted) throw new Error('this item has been deleted')
       await step(revokeItemRecipient({ ...revocation, itemRecord }))
     }
-    return outcomeOf(leaving, await step(listAccess(app, target).catch(() => seen)), nameOfTarget(target))
+    const people = await step(listAccess(app, target).catch(() => seen))
+    return outcomeOf(leaving, people, nameOfTarget(target), losingItems)
   }
   const attempt = `Revoking access for ${listOf(leaving)}`
   return changeAccess(app, target, attempt, take, (error) => whyNotRevoked(error, api.userId, leaving, seenUserIds))
@@ -136,8 +157,11 @@ async function changeAccess(
   return { problem, refreshed: refreshVault(app).catch(() => {}) }
 }
 
-/** An item that is taken back from somebody stays open to them while its whole vault is shared with them. */
-function outcomeOf(leaving: People, people: readonly Access[], name: string): string {
+/**
+ * An item that is taken back from somebody stays open to them while its whole vault is shared with them. A vault that is
+ * taken back takes along its items that were shared with them one by one: with those in `losingItems`.
+ */
+function outcomeOf(leaving: People, people: readonly Access[], name: string, losingItems: readonly string[]): string {
   const withVault = new Set(people.flatMap(({ userId, hasVault }) => (hasVault ? userId : [])))
   const gone = leaving.filter((userId) => !withVault.has(userId))
   const staying = leaving.filter((userId) => withVault.has(userId))
@@ -145,5 +169,7 @@ function outcomeOf(leaving: People, people: readonly Access[], name: string): st
   if (gone.length > 0) outcomes.push(`${listOf(gone)} can no longer open ${name}`)
   if (staying.length > 0)
     outcomes.push(`${listOf(staying)} can still open ${name}: the whole vault is shared with them`)
+  if (losingItems.length > 0)
+    outcomes.push(`This includes the single items in it that you had shared with ${listOf(losingItems)}`)
   return outcomes.join('. ')
 }

@@ -8,6 +8,7 @@ import {
   CONFIRMED_KEYS,
   createWatermarkStore,
   type DecryptedItem,
+  type ItemKeyState,
   latestRevisions,
   RECIPIENT_PINS_TYPE,
   type Revisions,
@@ -20,6 +21,7 @@ import {
 } from '@orvane-tavra/web-core'
 import type { SyncChange } from '@orvane-tavra/web-core/records'
 import { isOnlyHere, readLasting, writeLasting } from '../../lib/lasting-storage.ts'
+import { acceptOlderKeys, forgetItemKeys } from './item-keys.ts'
 
 const storage: TextStorage = { getItem: readLasting, setItem: writeLasting }
 
@@ -47,6 +49,11 @@ export function hasSeen(userId: string): boolean {
 
 /** Forgets what this device has seen of a person's vault. The server may then show any state of it. */
 export function forgetSeen(userId: string): void {
+  forgetRevisions(userId)
+  forgetItemKeys(userId)
+}
+
+function forgetRevisions(userId: string): void {
   writeLasting(watermarkStorageKey(userId), null)
 }
 
@@ -72,9 +79,10 @@ interface Answer {
  */
 const VAULT_KEY = 'vaultKey/'
 
-/** Forgets what this device has seen of a person's vault, except which keys the session seals with from now on. */
+/** Forgets which revisions of a person's vault this device has seen, but not which keys mustn't seal any more. */
 export function acceptOlderData(session: VaultSession): void {
-  forgetSeen(session.userId)
+  forgetRevisions(session.userId)
+  acceptOlderKeys(session.userId)
   const keys = session.vaultIds().map((id) => [VAULT_KEY + id, session.vaultKeyNumber(id)])
   rememberSeen(session.userId, Object.fromEntries(keys))
 }
@@ -110,10 +118,12 @@ export function compareWithSeen(
     remote,
     vaultsToSealFor,
     items,
+    keyStates,
   }: Answer & {
     vaultsToSealFor: ReadonlySet<string>
     /** The items that the session could open. */
     items: readonly DecryptedItem[]
+    keyStates: ReadonlyMap<string, ItemKeyState>
   },
 ) {
   const sharing = sharingRevisions(items, seen)
@@ -131,8 +141,18 @@ export function compareWithSeen(
     const revision = shown[key]
     if (!Number.isSafeInteger(revision) || revision! < newest(key)) stale.add(key)
   }
+  for (const { record } of items) {
+    const key = watermarkKey('item', record.id)
+    const state = keyStates.get(record.id)
+    if (state === 'older') {
+      stale.add(key)
+      // Otherwise the newest version would look older once the server shows it again.
+      delete latest[key]
+    }
+    // The item may have been taken back from somebody since.
+    if (state === 'doubtful' || (stale.has(key) && state !== 'known')) session.distrustItemKey(record)
+  }
   const staleItems = items.filter(({ record }) => stale.has(watermarkKey('item', record.id)))
-  for (const { record } of staleItems) session.distrustItemKey(record)
 
   for (const id of vaultsToSealFor) latest[VAULT_KEY + id] = session.vaultKeyNumber(id)
   // Only what the answer holds: another tab may have forgotten meanwhile what was seen before.

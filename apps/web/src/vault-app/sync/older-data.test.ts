@@ -1,6 +1,6 @@
 /** A server shows older data than Ana's device has seen, whether by mistake or to deceive her. */
 import { decryptSharedItem, newVaultId, OrvaneTavraApi, VaultKind, withRecipientPin } from '@orvane-tavra/web-core'
-import type { Envelope, SyncAnswer, SyncChange, VaultRecord } from '@orvane-tavra/web-core/records'
+import type { Envelope, ItemRecord, SyncAnswer, SyncChange, VaultRecord } from '@orvane-tavra/web-core/records'
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { aCircle, type Person } from '../../../../../packages/web-core/src/sharing-workflow/test/a-person.ts'
 import { anItem } from '../../../../../packages/web-core/test/a-vault.ts'
@@ -9,8 +9,9 @@ import { startTestServer, type TestServer } from '../../../../server/test/test-s
 import { type App, createApp, updateOpen } from '../app.ts'
 import { unlockWithPassword } from '../entry/unlock-vault.ts'
 import { saveVaultItem } from '../items/save-vault-item.ts'
-import { giveAccess } from '../sharing/change-access.ts'
+import { giveAccess, takeAccess } from '../sharing/change-access.ts'
 import { recipientPinsIn } from '../sharing/find-recipient-pins.ts'
+import { listAccess } from '../sharing/list-access.ts'
 import { lookUpRecipient } from '../sharing/look-up-recipient.ts'
 import { anAppThatShares } from '../sharing/test/an-app-that-shares.ts'
 import { acceptServerData } from './accept-server-data.ts'
@@ -38,6 +39,8 @@ const without = (isHidden: (change: SyncChange) => boolean) => (answer: SyncAnsw
   return { ...answer, changes: answer.changes.filter((change) => !isHidden(change)) }
 }
 const staleWarning = ({ state }: App) => state.get().open.staleWarning
+const itemCalled = ({ state }: App, title: string) =>
+  state.get().open.items.find(({ payload }) => payload.title === title)!
 const titles = ({ state }: App) => state.get().open.items.map(({ payload }) => payload.title)
 
 describe('after somebody was shut out', () => {
@@ -194,6 +197,124 @@ describe('of a shared item or vault', () => {
     const [sent] = put.mock.lastCall!
     await expect(decryptSharedItem(sent, bensKey)).rejects.toThrow('authentication failed')
   })
+
+  /**
+   * The server has a record that Ana's tablet had sealed before it knew that she has taken the item back from Ben: an edit that
+   * it had refused, or what the tablet saves while it is shown an old state.
+   */
+  it.each<[string, (ana: Person, ben: Person, passOff: Tamper) => Promise<App>]>([
+    [
+      'a page that has seen the new key',
+      async (ana, ben, passOff) => {
+        const app = await anAppThatShares(await ana.unlock())
+        await ana.phone.revokeItem('Bank', ben)
+        await refreshVault(app)
+        tamper(app, passOff)
+        return app
+      },
+    ],
+    [
+      'a device that was set up since',
+      async (ana, ben, passOff) => {
+        await ana.phone.revokeItem('Bank', ben)
+        const app = await anAppThatShares(await ana.unlock())
+        tamper(app, passOff)
+        return app
+      },
+    ],
+    [
+      'the page that made the new key, and has seen nothing more of it',
+      async (ana, ben, passOff) => {
+        const app = await anAppThatShares(await ana.unlock())
+        tamper(app, (answer) => answer, passOff)
+        const target = { type: 'item', item: itemCalled(app, 'Bank') } as const
+        await takeAccess(app, target, [ben.userId], await listAccess(app, target))
+        return app
+      },
+    ],
+  ])(
+    'a record under the old key is noticed by %s, whatever its revision, and nothing is sealed under it',
+    async (_page, open) => {
+      for (const edits of [1, 5]) {
+        const { ana, ben } = await aCircle(server)
+        await ana.phone.shareItem('Bank', ben)
+        let old = ana.phone.record('Bank')
+        const bensKey = await ana.phone.session.withItemKey(old, (key) => new Uint8Array(key))
+        const tablet = await ana.unlock()
+        for (let edit = 0; edit < edits; edit++) {
+          old = await tablet.session.updateItem(old, { type: 'login', title: 'Old' })
+        }
+
+        const app = await open(ana, ben, ({ changes, ...answer }) => {
+          const earlier = changes.filter(({ entityId, revision }) => entityId !== old.id || revision < old.revision)
+          const change = { seq: 1, entityType: 'item', entityId: old.id, revision: old.revision, record: old } as const
+          return { ...answer, changes: [...earlier, change] }
+        })
+        await refreshVault(app)
+        expect(staleWarning(app)).toContain('(1 record)')
+
+        const put = vi.spyOn(app.api, 'putItem')
+        put.mockImplementation(async (record) => ({ record, syncSeq: 1 }))
+        await saveVaultItem(app, { type: 'login', title: 'Typed now' }, itemCalled(app, 'Old'))
+        const [sent] = put.mock.lastCall!
+        expect(await ana.phone.session.decryptItem(sent)).toMatchObject({ title: 'Typed now' })
+        await expect(decryptSharedItem(sent, bensKey)).rejects.toThrow('authentication failed')
+      }
+    },
+  )
+
+  it.each([
+    ['before', 'revoke hide'],
+    ['while', 'hide revoke'],
+  ])(
+    'a record under the old key is noticed when the item was taken back %s the server hid a thousand',
+    async (_when, steps) => {
+      const { ana, ben } = await aCircle(server)
+      const { session } = ana.phone
+      await ana.phone.shareItem('Bank', ben)
+      let old = ana.phone.record('Bank')
+      const bensKey = await session.withItemKey(old, (key) => new Uint8Array(key))
+      for (let edit = 0; edit < 5; edit++) old = await session.updateItem(old, { type: 'login', title: 'Old' })
+
+      const changeOf = (record: ItemRecord): SyncChange => {
+        return { seq: 1, entityType: 'item', entityId: record.id, revision: record.revision, record }
+      }
+      const aLogin = (title: string) => session.createItem(ana.vaultId, crypto.randomUUID(), { type: 'login', title })
+      const others = (await Promise.all(Array.from({ length: 1100 }, () => aLogin('Other')))).map(changeOf)
+      const asDeleted = (change: SyncChange): SyncChange => {
+        if (change.entityType !== 'item' || change.record.vaultId !== ana.vaultId) return change
+        const { kind, id, vaultId, userId, revision } = change.record
+        return changeOf({ kind, id, vaultId, userId, revision, deleted: true })
+      }
+      /** Of each item only its newest version: the others would show that its key was replaced. */
+      const newestOf = ({ changes, ...answer }: SyncAnswer) => {
+        const newest = new Map([...changes, ...others].map((change) => [change.entityType + change.entityId, change]))
+        return { ...answer, changes: [...newest.values()] }
+      }
+      const app = await anAppThatShares(await ana.unlock())
+      let show: Tamper = newestOf
+      tamper(app, (answer) => show(answer))
+      await refreshVault(app)
+
+      for (const step of steps.split(' ')) {
+        // So that the page has something new to remember.
+        const fresh = changeOf(await aLogin('Fresh'))
+        if (step === 'revoke') await ana.phone.revokeItem('Bank', ben)
+        others.push(fresh)
+        const asShown = (change: SyncChange) => (step === 'hide' && change !== fresh ? asDeleted(change) : change)
+        show = (answer) => ({ ...answer, changes: newestOf(answer).changes.map(asShown) })
+        await refreshVault(app)
+        expect(staleWarning(app)).toBe('')
+      }
+
+      show = (answer) => ({ ...answer, changes: [...newestOf(answer).changes, changeOf(old)] })
+      await refreshVault(app)
+      expect(staleWarning(app)).toContain('(1 record)')
+      const put = vi.spyOn(app.api, 'putItem').mockImplementation(async (record) => ({ record, syncSeq: 1 }))
+      await saveVaultItem(app, { type: 'login', title: 'Typed now' }, itemCalled(app, 'Old'))
+      await expect(decryptSharedItem(put.mock.lastCall![0], bensKey)).rejects.toThrow('authentication failed')
+    },
+  )
 
   it('saves nothing under a key that the server had refused, and serves later with the same revision', async () => {
     const { ana, ben, cy } = await aCircle(server)

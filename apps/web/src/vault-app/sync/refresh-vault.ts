@@ -11,6 +11,7 @@ import {
   reduceSyncChanges,
   type SyncState,
   type VaultSession,
+  type VaultWrite,
   writtenRevisions,
 } from '@orvane-tavra/web-core'
 import type { ItemRecord } from '@orvane-tavra/web-core/records'
@@ -18,6 +19,7 @@ import { type App, update, updateOpen } from '../app.ts'
 import { heldSession } from '../held-session.ts'
 import { LockedMeanwhile, stepsOf } from '../steps.ts'
 import { compareWithSeen, findVaultsToSealFor, rememberSeen, shownRevisions, staleWarning } from './freshness.ts'
+import { followItemKeys, readItemKeys, rememberNewKey } from './item-keys.ts'
 import { oneAtATime } from './one-at-a-time.ts'
 import { openItems } from './open-items.ts'
 import { readRecords } from './read-records.ts'
@@ -66,7 +68,13 @@ function createRefresher(app: App, session: VaultSession) {
    * the unlock. It must not serve older ones.
    */
   let taken = shownRevisions(app.state.get().remote)
-  app.api.onTaken = (write) => Object.assign(taken, writtenRevisions(write))
+  app.api.onTaken = (write: VaultWrite) => {
+    Object.assign(taken, writtenRevisions(write))
+    const item = write.plan?.item
+    if (!item || item.deleted) return
+    // An item that was taken back has a new key, and the page may be closed before the next refresh.
+    rememberNewKey(session.userId, item)
+  }
 
   // Other accounts can make these lists megabytes long, and the person may save again before they have arrived.
   const refreshCounts = oneAtATime(async () => {
@@ -82,6 +90,7 @@ function createRefresher(app: App, session: VaultSession) {
     // device remembers nothing, and serve old records without a warning.
     const seen = rememberSeen(session.userId, taken)
     taken = {}
+    const itemKeys = readItemKeys(session.userId)
     const { changes, remote } = await step(readRecords(app, session))
     for (const [id, item] of writtenBefore) {
       // If the server has lost an edit, the edit stays on screen.
@@ -92,10 +101,11 @@ function createRefresher(app: App, session: VaultSession) {
     // Ten thousand records take a while to go through, and the page must react to the person meanwhile.
     await step(nextTurn())
 
-    const answer = { seen, changes, remote }
+    const answer = { seen, itemKeys, changes, remote }
     const vaultsToSealFor = findVaultsToSealFor(session, answer)
     const opened = await step(openItems(session, remote, shown))
-    const compared = compareWithSeen(session, { ...answer, vaultsToSealFor, items: opened.items })
+    const keyStates = await step(followItemKeys(session, answer, vaultsToSealFor, opened.items))
+    const compared = compareWithSeen(session, { ...answer, vaultsToSealFor, items: opened.items, keyStates })
     const { arePinsStale } = compared
     const warning = staleWarning(compared)
     const { open: before } = app.state.get()

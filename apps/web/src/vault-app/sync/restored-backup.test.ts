@@ -249,6 +249,19 @@ it('gives the lost key to a device that has never seen it, which then seals what
   await expectAllToOpen(['Bank', 'Late', 'Mail'])
 })
 
+it('takes an item from nobody with whom it is shared, when Ana edits the version that the server has left', async () => {
+  await ana.phone.shareItem('Bank', cy)
+  const app = await signIn()
+  await restoreAfter(() => save(app, 'Lost', itemCalled(app, 'Bank')), app)
+  cy.api.baseUrl = server.url
+  lockVault(app)
+  const later = await signIn()
+  expect(openVault(later).staleWarning).toContain('older data')
+  const { record } = (await save(later, 'Typed now', itemCalled(later, 'Bank')))!
+  expect(openVault(later).notice).toBe('')
+  expect(await cy.phone.readItem(record.id)).toBe('Typed now')
+})
+
 it.each<[string, (app: App, item: DecryptedItem) => Promise<unknown>, string[]]>([
   ['edits', (app, item) => save(app, 'Typed on the laptop', item), ['Typed on the laptop', 'Typed on the phone']],
   ['deletes', (app, item) => deleteVaultItem(app, item), ['Typed on the phone']],

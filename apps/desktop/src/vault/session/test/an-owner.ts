@@ -83,7 +83,7 @@ export function aMainVault(server: Server, { onStep = (_step, run) => run(), ...
     // Derives the password's key here, which is quicker for the weak one of the tests.
     unlockVault: (password, keyBundle, vaults, { adapter } = {}) =>
       onStep('unlock', () => unlockVault(password, keyBundle, vaults, { adapter })),
-    validateSnapshot: (...feed) => onStep('accept', () => watermark.validateSnapshot(...feed)),
+    validateSnapshot: (ownerId, feed) => onStep('accept', () => watermark.validateSnapshot(ownerId, feed)),
     authorizeUse: () => onStep('authorise', () => true),
     authorizeLogin: () => true,
     onLock: () => transport.cancelAll(),

@@ -1,6 +1,7 @@
 import { addressesIn } from '@orvane-tavra/web-core'
 import { type ReactNode, useState } from 'react'
 import { groupCardNumber } from '../../../lib/item-texts.ts'
+import { LongText } from '../../../ui/LongText.tsx'
 import { CopyButton } from './CopyButton.tsx'
 
 interface FieldRowProps {
@@ -63,11 +64,16 @@ function FieldValue({ value, mono, link }: { value: string; mono?: boolean; link
         <a href={site.href} target="_blank" rel="noopener noreferrer">
           {address}
         </a>
-        {others.length > 0 && <span>{others.join('\n')}</span>}
+        {others.length > 0 && (
+          <span>
+            <LongText text={others.join('\n')} />
+          </span>
+        )}
       </>
     )
   }
-  return mono ? <code>{value}</code> : <span>{value}</span>
+  const text = <LongText text={value} />
+  return mono ? <code>{text}</code> : <span>{text}</span>
 }
 
 /** Tells little about the length of the secret. */

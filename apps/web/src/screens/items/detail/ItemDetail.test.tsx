@@ -159,7 +159,28 @@ it('keeps the previous secret until the new one is confirmed', async () => {
   expect(onConfirmPrevious).not.toHaveBeenCalled()
   await deletes.click()
   await expect.element(question).not.toBeInTheDocument()
-  expect(onConfirmPrevious).toHaveBeenCalledExactlyOnceWith(payload)
+  expect(onConfirmPrevious).toHaveBeenCalledExactlyOnceWith({ ...payload, secretConfirmedAt: expect.any(String) })
+})
+
+it('shows every previous value that may still work, the newest first, and says how many a confirmation deletes', async () => {
+  const onCopy = vi.fn(async () => true)
+  const secretHistory = Array.from({ length: 12 }, (_, index) => {
+    return { field: 'password', value: `before-${index + 1}`, replacedAt: new Date(2025, 7, 30 - index).toISOString() }
+  })
+  const payload = { type: 'login', title: 'GitHub', password: 'now' }
+  await render(<Detail payload={{ ...payload, secretHistory }} onCopy={onCopy} />)
+  await expect
+    .element(article)
+    .toMatchTextContent(/Previous value•{8}replaced 30 Aug 2025.*Previous value 2•{8}replaced 29 Aug 2025/)
+  await expect.element(button('Copy previous value 11')).not.toBeInTheDocument()
+  await button('Show all 12').click()
+  await button('Copy previous value 12').click()
+  expect(onCopy).toHaveBeenCalledExactlyOnceWith('before-12', 'Previous value 12')
+  await expect.element(article).not.toMatchTextContent('before-')
+
+  await button('Confirm it works').click()
+  const question = page.getByRole('alertdialog', { name: 'Delete the 12 previous passwords?' })
+  await expect.element(question.getByRole('button', { name: 'Delete 12 previous passwords' })).toBeVisible()
 })
 
 it.each([320, 360, 390, 430])('breaks no word beside a previous secret on a screen of %i pixels', async (width) => {

@@ -6,10 +6,13 @@ import {
   type ItemPayload,
   itemTypeOf,
   listOf,
+  previousSecrets,
   textOf,
 } from '@orvane-tavra/web-core'
 import { useState } from 'react'
 import { formatItemDate } from '../../../lib/item-texts.ts'
+import { LongText } from '../../../ui/LongText.tsx'
+import { useLongList } from '../../../ui/use-long-list.tsx'
 import { DeletePreviousDialog } from './DeletePreviousDialog.tsx'
 import { FieldRow } from './FieldRow.tsx'
 import { OneTimeCodeRow } from './OneTimeCodeRow.tsx'
@@ -29,13 +32,15 @@ export function ItemFields({ payload, onCopy, onConfirmPrevious }: ItemFieldsPro
       {fields.map((field) => (
         <ItemField key={field.key} field={field} payload={payload} onCopy={onCopy} />
       ))}
-      <PreviousSecret payload={payload} onCopy={onCopy} onConfirm={onConfirmPrevious} />
+      <PreviousSecrets payload={payload} onCopy={onCopy} onConfirm={onConfirmPrevious} />
       {type === 'login' && <Passkeys passkeys={listOf(payload.passkeys)} />}
       <div className="fact">
         <dt>Notes</dt>
         <dd>
           <div className="fact-value">
-            <span>{textOf(payload.notes)}</span>
+            <span>
+              <LongText text={textOf(payload.notes)} />
+            </span>
           </div>
         </dd>
       </div>
@@ -66,46 +71,59 @@ function ItemField({ field, payload, onCopy }: ItemFieldProps) {
   )
 }
 
-interface PreviousSecretProps extends Pick<ItemFieldsProps, 'payload' | 'onCopy'> {
+interface PreviousSecretsProps extends Pick<ItemFieldsProps, 'payload' | 'onCopy'> {
   onConfirm: (payload: ItemPayload) => void
 }
 
-/** The previous secret, which is kept until the person confirms that the current one works. */
-function PreviousSecret({ payload, onCopy, onConfirm }: PreviousSecretProps) {
+/** With more previous values than this, the notes below them would be far away. */
+const SHOWN_AT_FIRST = 10
+
+/** The previous values of the secret, the newest first. They are kept until the person confirms that the present one works. */
+function PreviousSecrets({ payload, onCopy, onConfirm }: PreviousSecretsProps) {
   const [asks, setAsks] = useState(false)
-  const [previous] = listOf(payload.secretHistory)
-  const value = textOf(previous?.value)
-  if (!value) return null
-  return (
+  const [showsAll, setShowsAll] = useState(false)
+  const previous = previousSecrets(payload)
+  const shown = showsAll ? previous : previous.slice(0, SHOWN_AT_FIRST)
+  return shown.map(({ value, replacedAt }, index) => (
     <FieldRow
-      label="Previous value"
-      value={value}
+      key={textOf(value)}
+      label={index === 0 ? 'Previous value' : `Previous value ${index + 1}`}
+      value={textOf(value)}
       secret
-      meta={previous?.replacedAt && `replaced ${formatItemDate(previous.replacedAt)}`}
+      meta={replacedAt && `replaced ${formatItemDate(replacedAt)}`}
       onCopy={onCopy}
     >
-      <button type="button" className="button" onClick={() => setAsks(true)}>
-        Confirm it works
-      </button>
-      {asks && (
+      {index === 0 && (
+        <button type="button" className="button" onClick={() => setAsks(true)}>
+          Confirm it works
+        </button>
+      )}
+      {index === 0 && asks && (
         <DeletePreviousDialog
           what={payload.type === 'login' ? 'password' : 'secret'}
+          count={previous.length}
           onDelete={() => onConfirm(confirmSecretChange(payload))}
           onClose={() => setAsks(false)}
         />
       )}
+      {index === SHOWN_AT_FIRST - 1 && previous.length > shown.length && (
+        <button type="button" className="button" onClick={() => setShowsAll(true)}>
+          Show all {previous.length}
+        </button>
+      )}
     </FieldRow>
-  )
+  ))
 }
 
 function Passkeys({ passkeys }: { passkeys: readonly unknown[] }) {
+  const { shown, showMore } = useLongList(passkeys)
   if (passkeys.length === 0) return null
   return (
     <div className="fact">
       <dt>{passkeys.length === 1 ? 'Passkey' : 'Passkeys'}</dt>
       <dd>
         <div className="fact-value">
-          {passkeys.map((passkey, index) => {
+          {shown.map((passkey, index) => {
             // Passkeys come from websites and other clients, so each part may be anything.
             const { rpId, userName, userDisplayName, createdAt } = Object(passkey)
             const addedOn = formatItemDate(createdAt)
@@ -117,6 +135,7 @@ function Passkeys({ passkeys }: { passkeys: readonly unknown[] }) {
               </p>
             )
           })}
+          {showMore}
         </div>
       </dd>
     </div>

@@ -1,5 +1,5 @@
 import { BrandTile } from '@orvane-tavra/tavra-ui'
-import { collectionColour, type ItemPayload, textOf, titleOf } from '@orvane-tavra/web-core'
+import { collectionColour, drawnName, type ItemPayload, textOf, titleOf } from '@orvane-tavra/web-core'
 import { Icon } from '../../../ui/Icon.tsx'
 
 interface ItemHeadProps {
@@ -68,7 +68,7 @@ function CollectionTag({ name }: { name: string }) {
       <svg className="pixel" viewBox="0 0 1 1" aria-hidden="true">
         <path fill={collectionColour(name)} d="M0 0h1v1H0z" />
       </svg>
-      {name}
+      {drawnName(name)}
     </span>
   )
 }

@@ -1,4 +1,12 @@
-import { type ItemPayload, itemTypeOf, listOf, type NeededRotation, rotationLink, textOf } from '@orvane-tavra/web-core'
+import {
+  drawnText,
+  type ItemPayload,
+  itemTypeOf,
+  listOf,
+  type NeededRotation,
+  rotationLink,
+  textOf,
+} from '@orvane-tavra/web-core'
 
 interface RotationBannerProps {
   payload: ItemPayload
@@ -41,6 +49,6 @@ export function RotationBanner({ payload, onRotate, onEdit }: RotationBannerProp
 function rotationMessage({ agents, operations }: NeededRotation): string {
   const done = listOf(operations)
   const verb = done.includes('REVEAL') ? 'saw' : done.includes('EDIT') ? 'set' : 'used'
-  const who = listOf(agents).map(textOf).join(', ') || 'unknown agent'
+  const who = drawnText(listOf(agents).map(textOf).join(', '), 500) || 'unknown agent'
   return `An agent ${verb} this value (${who}). Change it at the provider, then save the new value here.`
 }

@@ -1,6 +1,8 @@
+import { drawnName } from '@orvane-tavra/web-core'
 import { sharingFingerprint } from '@orvane-tavra/web-core/sharing'
 import type { IncomingShare } from '../../../lib/sharing-views.ts'
 import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
+import { useLongList } from '../../../ui/use-long-list.tsx'
 import { OpenedShareCard } from './OpenedShareCard.tsx'
 import { type Decision, type IncomingSharesActions, useIncomingShares } from './use-incoming-shares.ts'
 import '../sharing.css'
@@ -23,6 +25,7 @@ export function SharedWithMePanel({ ownKeyId, ...actions }: SharedWithMePanelPro
 
 function IncomingShares({ ownKeyId, ...actions }: SharedWithMePanelProps & { ownKeyId: string }) {
   const { rows, problem, accept, decline } = useIncomingShares(actions)
+  const { shown, showMore } = useLongList(rows ?? [])
   return (
     <section className="stack sharing" {...useKeptFocus<HTMLElement>()}>
       <div className="group">
@@ -43,11 +46,11 @@ function IncomingShares({ ownKeyId, ...actions }: SharedWithMePanelProps & { own
         )}
         {rows && rows.length > 0 && (
           <ul className="card card-lines">
-            {rows.map(({ share, title, decision }) => (
+            {shown.map(({ share, title, decision }) => (
               <IncomingShareRow
                 key={`${share.type}:${share.id}`}
                 share={share}
-                name={title ?? share.id}
+                name={drawnName(title ?? '') || share.id}
                 decision={decision}
                 onAccept={() => accept(share)}
                 onDecline={() => decline(share)}
@@ -55,6 +58,7 @@ function IncomingShares({ ownKeyId, ...actions }: SharedWithMePanelProps & { own
             ))}
           </ul>
         )}
+        {showMore}
         <p className="note">
           Your own fingerprint, if somebody asks for it:{' '}
           <code className="fingerprint">{sharingFingerprint(ownKeyId)}</code>

@@ -4,6 +4,7 @@ import { ModalDialog } from '../../../ui/ModalDialog.tsx'
 import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
 import { AccessList } from './AccessList.tsx'
 import { checkRecipient } from './check-recipient.ts'
+import { PreviousSecrets } from './PreviousSecrets.tsx'
 import { RecipientField } from './RecipientField.tsx'
 import { RecipientPanels } from './RecipientPanels.tsx'
 import { type SharingOptions, useSharing } from './use-sharing.ts'
@@ -19,10 +20,10 @@ interface ShareDialogProps extends SharingOptions {
 /** Shares a vault or an item with somebody whose key was checked, and revokes that access. */
 export function ShareDialog(props: ShareDialogProps) {
   const { target, recipientPins, isLocal = false, onClose } = props
-  const { entry, access, change, problem, sharedWith, share, revoke } = useSharing(props)
+  const { entry, access, secrets, change, problem, sharedWith, share, revoke } = useSharing(props)
   const { recipient, isConfirmed, isAcknowledged } = entry
   const check = recipient && checkRecipient(recipient, recipientPins, isAcknowledged)
-  const canShare = isConfirmed && Boolean(check?.card) && !change
+  const canShare = isConfirmed && Boolean(check?.card) && secrets.areConfirmed && !change
   const isSharing = change !== null && change.leaving.length === 0
 
   return (
@@ -44,6 +45,15 @@ export function ShareDialog(props: ShareDialogProps) {
             isAcknowledged={isAcknowledged}
             onConfirm={entry.confirm}
             onAcknowledge={entry.acknowledge}
+          />
+        )}
+        {check?.card && secrets.itemsToConfirm.length > 0 && (
+          <PreviousSecrets
+            isVault={target.type === 'vault'}
+            items={secrets.itemsToConfirm}
+            isConfirmed={secrets.areConfirmed}
+            progress={isSharing ? change.progress : ''}
+            onConfirm={secrets.confirm}
           />
         )}
         {problem && (

@@ -1,12 +1,12 @@
 import { useState } from 'react'
 import { sentenceOf } from '../../../lib/sentence-of.ts'
-import type { Recipient } from '../../../lib/sharing-views.ts'
+import type { FoundRecipient } from '../../../lib/sharing-views.ts'
 
 /** The text of the field, and everything that depends on it. When the text changes, all of it starts afresh. */
 interface Entry {
   text: string
   isLookingUp: boolean
-  recipient: Recipient | null
+  recipient: FoundRecipient | null
   problem: string
   isConfirmed: boolean
   /** The person has promised to check a key that has changed. */
@@ -22,7 +22,7 @@ const entryOf = (text: string): Entry => ({
   isAcknowledged: false,
 })
 
-export function useRecipient(onLookUp: (text: string) => Promise<Recipient>) {
+export function useRecipient(onLookUp: (text: string) => Promise<FoundRecipient>) {
   const [entry, setEntry] = useState(() => entryOf(''))
   const { text } = entry
 
@@ -43,6 +43,7 @@ export function useRecipient(onLookUp: (text: string) => Promise<Recipient>) {
     confirm: (isConfirmed: boolean) => setEntry((current) => ({ ...current, isConfirmed })),
     acknowledge: () => setEntry((current) => ({ ...current, isAcknowledged: true, isConfirmed: false })),
     /** Empties the field, unless it names somebody else by now. */
-    forget: (recipient: Recipient) => setEntry((current) => (current.recipient === recipient ? entryOf('') : current)),
+    forget: (recipient: FoundRecipient) =>
+      setEntry((current) => (current.recipient === recipient ? entryOf('') : current)),
   }
 }

@@ -1,19 +1,25 @@
+import type { DecryptedItem } from '@orvane-tavra/web-core'
 import { useEffect, useRef, useState } from 'react'
-import type { Access, AccessChange, ChangeProblem, People, Recipient, ShareTarget } from '../../../lib/sharing-views.ts'
+import type {
+  Access,
+  AccessChange,
+  ChangeProblem,
+  FoundRecipient,
+  NewShare,
+  OnProgress,
+  People,
+  ShareTarget,
+} from '../../../lib/sharing-views.ts'
 import { type OnListAccess, useAccessList } from './use-access-list.ts'
 import { useRecipient } from './use-recipient.ts'
 
 export interface SharingOptions {
   target: ShareTarget
-  onLookUp: (text: string) => Promise<Recipient>
+  onLookUp: (text: string) => Promise<FoundRecipient>
   onListAccess: OnListAccess
-  onShare: (recipient: Recipient) => Promise<AccessChange>
+  onShare: (share: NewShare) => Promise<AccessChange>
   /** `seen` is everybody whom the person sees in the list of access. */
-  onRevoke: (
-    leaving: People,
-    seen: readonly Access[],
-    onProgress: (items: number, allItems: number) => void,
-  ) => Promise<AccessChange>
+  onRevoke: (leaving: People, seen: readonly Access[], onProgress: OnProgress) => Promise<AccessChange>
   onClose: () => void
 }
 
@@ -27,10 +33,13 @@ export interface Change {
 /** One change of access at a time. */
 export function useSharing({ target, onLookUp, onListAccess, onShare, onRevoke, onClose }: SharingOptions) {
   const entry = useRecipient(onLookUp)
+  const itemsToConfirm = entry.recipient?.itemsToConfirm() ?? []
   const access = useAccessList(target, onListAccess)
   const [change, setChange] = useState<Change | null>(null)
   const [problem, setProblem] = useState<ChangeProblem | null>(null)
   const [sharedWith, setSharedWith] = useState<readonly string[]>([])
+  /** The items as they were when the person confirmed them. When one changes, they are asked again. */
+  const [confirmed, setConfirmed] = useState<ReadonlySet<DecryptedItem>>(new Set())
   const isOpen = useRef(false)
 
   useEffect(() => {
@@ -55,21 +64,28 @@ export function useSharing({ target, onLookUp, onListAccess, onShare, onRevoke, 
     return isDone
   }
 
-  function share(chosen: Recipient) {
+  function share(chosen: FoundRecipient) {
     const { userId } = chosen.identity
     function showShared() {
       entry.forget(chosen)
       setSharedWith((others) => [...others.filter((other) => other !== userId), userId])
     }
-    return run([], () => onShare(chosen), showShared)
+    const onProgress: OnProgress = (items, allItems) =>
+      setChange({ leaving: [], progress: `Deleted previous values in ${items} of ${allItems} items` })
+    return run([], () => onShare({ ...chosen, confirmedItems: itemsToConfirm, onProgress }), showShared)
   }
 
   async function revoke(leaving: People) {
-    const onProgress = (items: number, allItems: number) =>
+    const onProgress: OnProgress = (items, allItems) =>
       setChange({ leaving, progress: `Checked ${items} of ${allItems} items` })
     const isDone = await run(leaving, () => onRevoke(leaving, access.people ?? [], onProgress))
     if (isDone && isOpen.current) onClose()
   }
 
-  return { entry, access, change, problem, sharedWith, share, revoke }
+  const secrets = {
+    itemsToConfirm,
+    areConfirmed: itemsToConfirm.every((item) => confirmed.has(item)),
+    confirm: (isConfirmed: boolean) => setConfirmed(new Set(isConfirmed ? itemsToConfirm : [])),
+  }
+  return { entry, access, secrets, change, problem, sharedWith, share, revoke }
 }
