@@ -2,17 +2,35 @@
  * CSV exports. Password managers name their columns differently, but no column name has two meanings, so one list of
  * aliases serves them all. Which manager wrote the file only matters for the name in messages.
  */
-import type { ItemPayload } from '../item-types/index.ts'
+import { type ItemPayload, textOf } from '../item-types/index.ts'
 import { parseCsv } from './csv.ts'
-import {
-  assertRowCount,
-  type CsvFormat,
-  type ImportResult,
-  MAX_DATA_ROWS,
-  type OnLeftOut,
-  reportLeftOut,
-} from './result.ts'
+import { type OnLeftOut, reportLeftOut } from './left-out.ts'
+import { assertRowCount, type CsvFormat, type ImportResult, MAX_DATA_ROWS } from './result.ts'
 
+/** The columns in which each field can stand, in the order in which they are taken. */
+const ALIASES = {
+  title: ['title', 'name', 'account'],
+  username: ['username', 'login_username', 'login', 'login name'],
+  password: ['password', 'login_password', 'pwd'],
+  url: ['url', 'login_uri', 'website', 'web site', 'website address'],
+  notes: ['notes', 'note', 'extra', 'comments'],
+  totpSecret: ['otpauth', 'totp', 'login_totp', 'otpurl'],
+  collection: ['folder', 'vault', 'collections', 'grouping', 'group', 'category'],
+}
+
+type Field = keyof typeof ALIASES
+
+/** The field of each column, also of those that often only repeat another one. */
+const FIELD_OF = new Map<string, Field>([
+  ...Object.entries(ALIASES).flatMap(([field, columns]) => columns.map((column) => [column, field as Field] as const)),
+  ['email', 'username'],
+  ['matchurl', 'url'],
+  ['formactionorigin', 'url'],
+  // Firefox writes the address here for a website that names no realm.
+  ['httprealm', 'url'],
+])
+
+/** The columns of the managers below. A file with any other column comes from somewhere else. */
 // biome-ignore format: a list of words
 const KNOWN_CSV_HEADERS = [
   'title', 'name', 'url', 'login_uri', 'username', 'login_username', 'login', 'email', 'password', 'login_password',
@@ -23,27 +41,40 @@ const KNOWN_CSV_HEADERS = [
 interface Dialect {
   format: CsvFormat
   provider: string
-  matches(has: (column: string) => boolean): boolean
+  /** `isKnown` says whether the file has only known columns. Some managers can't be told by a single column. */
+  matches(has: (column: string) => boolean, isKnown: boolean): boolean
 }
 
 /** The first dialect that matches is taken. */
 const DIALECTS: readonly Dialect[] = [
   { format: 'bitwarden-csv', provider: 'Bitwarden', matches: (has) => has('login_password') },
+  { format: 'lastpass-csv', provider: 'LastPass', matches: (has) => has('extra') && has('grouping') },
   {
     format: 'proton-pass-csv',
     provider: 'Proton',
-    matches: (has) => ['autofillurls', 'vault', 'totp', 'email'].some(has),
+    matches: (has, isKnown) =>
+      ['autofillurls', 'createtime', 'modifytime'].some(has) || (isKnown && ['vault', 'totp', 'email'].some(has)),
   },
-  { format: '1password-csv', provider: '1Password', matches: (has) => ['tags', 'favorite', 'archived'].some(has) },
-  { format: 'apple-csv', provider: 'Apple', matches: (has) => has('title') && has('otpauth') },
-  { format: 'chrome-csv', provider: 'Chrome', matches: (has) => has('name') && has('note') },
+  {
+    format: '1password-csv',
+    provider: '1Password',
+    matches: (has, isKnown) => isKnown && ['tags', 'favorite', 'archived'].some(has),
+  },
+  { format: 'apple-csv', provider: 'Apple', matches: (has, isKnown) => isKnown && has('title') && has('otpauth') },
+  { format: 'chrome-csv', provider: 'Chrome', matches: (has, isKnown) => isKnown && has('name') && has('note') },
 ]
 const GENERIC: Dialect = { format: 'generic-csv', provider: 'Generic', matches: () => true }
+
+const LOGIN_TYPES = ['login', 'password']
+
+/** What LastPass writes as the address of a secure note. */
+const LASTPASS_NOTE = 'http://sn'
 
 /** What messages call the types of item that can't be imported. */
 const UNSUPPORTED_TYPE_NAMES = new Map([
   ['alias', 'alias'],
   ['creditcard', 'card'],
+  ['credit_card', 'card'],
   ['card', 'card'],
   ['identity', 'identity'],
   ['sshkey', 'SSH key'],
@@ -77,22 +108,32 @@ export function importCsv(text: string, onLeftOut?: OnLeftOut): ImportResult {
       continue
     }
     const read: ReadColumn = (column) => fields[columns.get(column) ?? -1]
-    const type = read('type')?.trim().toLowerCase() || 'login'
-    if (type !== 'login' && type !== 'note') {
+    const isLastPassNote = format === 'lastpass-csv' && read('url') === LASTPASS_NOTE
+    const type = read('type')?.trim().toLowerCase() || (isLastPassNote ? 'note' : 'login')
+    if (!LOGIN_TYPES.includes(type) && type !== 'note') {
       const name = UNSUPPORTED_TYPE_NAMES.get(type) ?? 'unsupported item type'
       result.skipped.push({ row, reason: `${provider} ${name} not imported` })
       continue
     }
     const item = type === 'note' ? mapSecureNote(read) : mapLogin(read)
     result.items.push(item)
-    const customFields = format === 'bitwarden-csv' && read('fields')?.trim()
-    if (customFields) result.warnings.push({ row, reason: 'custom fields not imported' })
-    if (onLeftOut) {
-      const entry = headers.map((name, place): [string, unknown] => [name.trim(), fields[place]])
-      reportLeftOut(entry, [...Object.values(item), read('type'), customFields], onLeftOut)
-    }
+    const hasWarning = format === 'bitwarden-csv' && Boolean(read('fields')?.trim())
+    if (hasWarning) result.warnings.push({ row, reason: 'custom fields not imported' })
+    if (!onLeftOut) continue
+
+    const isSaid = (column: string) =>
+      column === 'type' || (column === 'fields' && hasWarning) || (column === 'url' && isLastPassNote)
+    const isKept = (name: string, text: string) => isSaid(name.toLowerCase()) || holds(item, name.toLowerCase(), text)
+    const entry = headers.map((name, place): [string, unknown] => [name.trim(), fields[place]])
+    reportLeftOut(entry, isKept, onLeftOut)
   }
   return result
+}
+
+/** Whether an item has the text of a column in that column's field. */
+function holds(item: ItemPayload, column: string, text: string): boolean {
+  const field = FIELD_OF.get(column)
+  return field !== undefined && text === textOf(item[field]).trim()
 }
 
 /**
@@ -122,25 +163,26 @@ function normaliseHeaders(headers: string[]): Map<string, number> {
 
 function detectCsvFormat(columns: Map<string, number>): Dialect {
   const has = (column: string) => columns.has(column)
-  if (!KNOWN_CSV_HEADERS.some(has)) {
+  const { title, url, password } = ALIASES
+  if (![...KNOWN_CSV_HEADERS, ...Object.values(ALIASES).flat()].some(has)) {
     throw new Error('this file has no column names; export again with headers')
   }
-  if (!['password', 'login_password'].some(has) || !['title', 'name', 'url', 'login_uri'].some(has)) {
-    throw new Error('unsupported CSV headers')
-  }
-  return DIALECTS.find((dialect) => dialect.matches(has)) ?? GENERIC
+  if (!password.some(has) || ![...title, ...url].some(has)) throw new Error('unsupported CSV headers')
+  const isKnown = [...columns.keys()].every((column) => KNOWN_CSV_HEADERS.includes(column))
+  return DIALECTS.find((dialect) => dialect.matches(has, isKnown)) ?? GENERIC
 }
 
 function mapLogin(read: ReadColumn): ItemPayload {
-  const totpSecret = firstPresent(read, 'otpauth', 'totp', 'login_totp')
+  const { title, username, password, url, totpSecret } = ALIASES
+  const secret = firstPresent(read, totpSecret)
   return {
     type: 'login',
-    title: firstFilled(read, 'title', 'name', 'url', 'login_uri') || 'Imported login',
-    username: firstFilled(read, 'username', 'login_username', 'login') || firstPresent(read, 'email').trim(),
-    password: firstPresent(read, 'password', 'login_password'),
-    url: firstPresent(read, 'url', 'login_uri').trim(),
-    notes: firstPresent(read, 'notes', 'note'),
-    ...(totpSecret && { totpSecret }),
+    title: firstFilled(read, [...title, ...url]) || 'Imported login',
+    username: firstFilled(read, username) || firstPresent(read, ['email']).trim(),
+    password: firstPresent(read, password),
+    url: firstPresent(read, url).trim(),
+    notes: firstPresent(read, ALIASES.notes),
+    ...(secret && { totpSecret: secret }),
     ...collectionOf(read),
   }
 }
@@ -148,23 +190,23 @@ function mapLogin(read: ReadColumn): ItemPayload {
 function mapSecureNote(read: ReadColumn): ItemPayload {
   return {
     type: 'secure_note',
-    title: firstFilled(read, 'title', 'name') || 'Imported note',
-    notes: firstPresent(read, 'notes', 'note'),
+    title: firstFilled(read, ALIASES.title) || 'Imported note',
+    notes: firstPresent(read, ALIASES.notes),
     ...collectionOf(read),
   }
 }
 
 function collectionOf(read: ReadColumn): { collection?: string } {
-  const collection = firstPresent(read, 'folder', 'vault').trim()
+  const collection = firstPresent(read, ALIASES.collection).trim()
   return collection ? { collection } : {}
 }
 
 /** The value of the first column that the file has, exactly as written. */
-function firstPresent(read: ReadColumn, ...columns: string[]): string {
+function firstPresent(read: ReadColumn, columns: readonly string[]): string {
   return columns.map(read).find((value) => value !== undefined) ?? ''
 }
 
 /** The first value that is more than white space. */
-function firstFilled(read: ReadColumn, ...columns: string[]): string {
+function firstFilled(read: ReadColumn, columns: readonly string[]): string {
   return columns.map((column) => read(column)?.trim()).find(Boolean) ?? ''
 }

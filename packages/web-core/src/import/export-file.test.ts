@@ -119,6 +119,29 @@ describe('an export of', () => {
       ],
     ],
     [
+      'LastPass',
+      'lastpass-csv',
+      lines(
+        '\n',
+        'url,username,password,totp,extra,name,grouping,fav',
+        `https://bank.example,ada,p&amp;w,${LINK},"PIN 1234\ntwo lines ",Bank,Money\\Home,0`,
+        'http://sn,,,,"-----BEGIN KEY-----\nMIIE\n",Server key,,0',
+      ),
+      [
+        {
+          type: 'login',
+          title: 'Bank',
+          username: 'ada',
+          password: 'p&amp;w',
+          url: 'https://bank.example',
+          notes: 'PIN 1234\ntwo lines ',
+          totpSecret: LINK,
+          collection: 'Money\\Home',
+        },
+        { type: 'secure_note', title: 'Server key', notes: '-----BEGIN KEY-----\nMIIE\n' },
+      ],
+    ],
+    [
       'another manager, with a byte-order mark',
       'generic-csv',
       '\ufeff"URL", Password\n, \n',
@@ -180,6 +203,73 @@ describe('rows that cannot be imported whole', () => {
       "This export has items Tavra can't import yet; nothing was imported.",
     )
   })
+})
+
+/** What else managers and browsers write today. */
+it.each([
+  [
+    'Firefox',
+    '"url","username","password","httpRealm","formActionOrigin","guid","timeCreated","timeLastUsed","timePasswordChanged"',
+    '"https://bank.example","ada","x","","https://bank.example","{0a1b}","1767225600000","1767225600000","1767225600000"',
+    { title: 'https://bank.example', url: 'https://bank.example' },
+    [],
+  ],
+  [
+    'Firefox, with a login for a part of a website',
+    '"url","username","password","httpRealm","formActionOrigin","guid"',
+    '"https://bank.example","ada","x","Staff only","https://login.example","my spare key"',
+    { url: 'https://bank.example' },
+    ['httpRealm', 'formActionOrigin', 'guid'],
+  ],
+  [
+    'KeePassXC',
+    '"Group","Title","Username","Password","URL","Notes","TOTP","Icon","Last Modified","Created"',
+    '"Root/Money","Bank","ada","x","https://bank.example","n","","0","2026-01-01T00:00:00Z","2026-01-01T00:00:00Z"',
+    { title: 'Bank', notes: 'n', collection: 'Root/Money' },
+    [],
+  ],
+  [
+    'KeePass',
+    '"Account","Login Name","Password","Web Site","Comments"',
+    '"Bank","ada","x","https://bank.example","n"',
+    { title: 'Bank', url: 'https://bank.example', notes: 'n' },
+    [],
+  ],
+  [
+    'Dashlane',
+    'username,username2,username3,title,password,note,url,category,otpUrl',
+    `ada,ada@example.org,,Bank,x,n,https://bank.example,Money,${LINK}`,
+    { title: 'Bank', notes: 'n', collection: 'Money', totpSecret: LINK },
+    ['username2'],
+  ],
+  [
+    'NordPass',
+    'name,url,additional_urls,username,password,note,cardnumber,pin,folder,full_name,email,type,custom_fields',
+    'Bank,https://bank.example,"[""https://b.example""]",ada,x,n,,1234,Money,,,password,"[{""label"":""PUK""}]"',
+    { title: 'Bank', notes: 'n', collection: 'Money' },
+    ['additional_urls', 'pin', 'custom_fields'],
+  ],
+  [
+    'RoboForm',
+    'Name,Url,MatchUrl,Login,Pwd,Note,Folder,RfFieldsV2',
+    'Bank,https://bank.example,https://bank.example,ada,x,n,/Money,"User ID$,,,txt,ada"',
+    { title: 'Bank', notes: 'n', collection: '/Money' },
+    ['RfFieldsV2'],
+  ],
+  [
+    'somebody who added columns',
+    'title,url,username,password,totp,PIN,Created,Attachments,fav',
+    'Bank,,ada,x,,x,in Paris,key.pem,0',
+    { title: 'Bank' },
+    ['PIN', 'Created', 'Attachments'],
+  ],
+])('takes what it knows of a file from %s, and names the rest', (_manager, header, row, login, expected) => {
+  const leftOut: string[] = []
+  const onLeftOut = (name: string, isBookkeeping: boolean) => isBookkeeping || leftOut.push(name)
+  const { format, items, skipped } = importExport(lines('\n', header, row), { onLeftOut })
+  expect({ format, skipped }).toEqual({ format: 'generic-csv', skipped: [] })
+  expect(items).toMatchObject([{ type: 'login', username: 'ada', password: 'x', ...login }])
+  expect(leftOut).toEqual(expected)
 })
 
 describe('a JSON export', () => {

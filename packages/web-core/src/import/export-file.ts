@@ -8,7 +8,8 @@ import { utf8 } from '../encoding.ts'
 import type { ItemPayload } from '../item-types/index.ts'
 import { importCsv } from './csv-export.ts'
 import { parseJsonExport } from './json-export.ts'
-import type { ImportResult, OnLeftOut } from './result.ts'
+import type { OnLeftOut } from './left-out.ts'
+import type { ImportResult } from './result.ts'
 
 export const MAX_IMPORT_BYTES = 10 * 1024 * 1024
 

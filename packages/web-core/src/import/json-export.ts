@@ -1,7 +1,8 @@
 /** JSON exports that hold a plain list of objects much like our own items. */
 import { isObject } from '../is-object.ts'
-import { type ItemPayload, isItemType } from '../item-types/index.ts'
-import { assertRowCount, type ImportResult, type OnLeftOut, reportLeftOut } from './result.ts'
+import { type ItemPayload, isItemType, textOf } from '../item-types/index.ts'
+import { type OnLeftOut, reportLeftOut } from './left-out.ts'
+import { assertRowCount, type ImportResult } from './result.ts'
 
 // biome-ignore format: a list of words
 const TEXT_FIELDS = [
@@ -19,7 +20,8 @@ const MAX_DEPTH = 1000
 type JsonObject = Record<string, unknown>
 
 export function parseJsonExport(text: string, onLeftOut?: OnLeftOut): ImportResult {
-  const entries = entriesOf(parseJson(text))
+  const content = parseJson(text)
+  const entries = entriesOf(content)
   assertRowCount(entries)
   if (entries.some(isBitwardenItem)) {
     throw new Error('Bitwarden JSON exports are not supported; export unencrypted CSV instead')
@@ -27,9 +29,12 @@ export function parseJsonExport(text: string, onLeftOut?: OnLeftOut): ImportResu
   if (!entries.every(isItemLike)) throw new Error('unsupported JSON export shape')
   const items = entries.map((entry) => {
     const item = mapEntry(entry)
-    if (onLeftOut) reportLeftOut(Object.entries(entry), Object.values(item), onLeftOut)
+    const kept = new Map(Object.entries(item))
+    const isKept = (name: string, text: string) => text === textOf(kept.get(name === 'name' ? 'title' : name)).trim()
+    if (onLeftOut) reportLeftOut(Object.entries(entry), isKept, onLeftOut)
     return item
   })
+  if (onLeftOut) reportLeftOut(besideEntries(content), () => false, onLeftOut)
   return { format: 'json', items, skipped: [], warnings: [] }
 }
 
@@ -66,6 +71,15 @@ function entriesOf(content: unknown): unknown[] {
     if (Array.isArray(content.items)) return content.items
   }
   throw new Error('unsupported JSON export shape')
+}
+
+/** What the file holds beside its items, such as attachments. Its numbers and switches are about the file itself. */
+function besideEntries(content: unknown): [string, unknown][] {
+  if (!isObject(content)) return []
+  const { items: _entries, ...others } = content
+  return Object.entries(others).filter(
+    ([name, value]) => name !== 'version' && !['number', 'boolean'].includes(typeof value),
+  )
 }
 
 function isBitwardenItem(entry: unknown): boolean {

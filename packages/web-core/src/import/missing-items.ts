@@ -18,7 +18,13 @@ export function missingItems(exported: readonly ItemPayload[], held: readonly It
   })
 }
 
-const nameOf = ({ title, username }: ItemPayload) => JSON.stringify([textOf(title), textOf(username)])
+/** Their beginnings are enough to find the few items that are worth comparing. */
+const nameOf = ({ title, username }: ItemPayload) =>
+  JSON.stringify([title, username].map((text) => textOf(text).slice(0, 200)))
 
 /** An edit drops empty fields. */
-const isSame = (a: unknown, b: unknown) => JSON.stringify(a ?? '') === JSON.stringify(b ?? '')
+function isSame(saved: unknown, held: unknown): boolean {
+  const [a, b] = [saved ?? '', held ?? '']
+  if (typeof a === 'string' || typeof b === 'string') return a === b
+  return JSON.stringify(a) === JSON.stringify(b)
+}

@@ -191,7 +191,8 @@ it('suggests an import until there was one with items in it, or somebody closes 
   expect(onImport).toHaveBeenCalledOnce()
 
   await choose(anExport(0))
-  await expect.element(page.getByText(/^0 items imported/)).toBeVisible()
+  await expect.element(page.getByRole('alert')).toMatchTextContent('There are no items in this file')
+  await expect.element(page.getByText('Import complete')).not.toBeInTheDocument()
   await screen.rerender(<div key="again">{both}</div>)
   await expect.element(suggestion).toBeVisible()
 

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react'
+import { LongText } from '../../ui/LongText.tsx'
 
 interface LeftOutProps {
   title: string
@@ -16,7 +17,9 @@ export function LeftOut({ title, lines, children, action }: LeftOutProps) {
       <h2 id="left-out">{title}</h2>
       <ul className="left-out">
         {lines.map((line) => (
-          <li key={line}>{line}</li>
+          <li key={line}>
+            <LongText text={line} />
+          </li>
         ))}
       </ul>
       <p className="quiet">{children}</p>

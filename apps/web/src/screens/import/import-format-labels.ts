@@ -7,6 +7,7 @@ export const importFormatLabels: Record<ImportResult['format'], string> = {
   'proton-pass-csv': 'Proton Pass',
   '1password-csv': '1Password',
   'bitwarden-csv': 'Bitwarden',
+  'lastpass-csv': 'LastPass',
   'generic-csv': 'CSV',
   json: 'JSON',
 }

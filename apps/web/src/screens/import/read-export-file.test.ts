@@ -62,15 +62,33 @@ it.each([
     ['Custom fields not imported: row 2'],
     true,
   ],
-  ['tags', 'Title,Url,Password,Favorite,Tags\nBank,,x,false,money\n', ['Other fields not imported: Tags'], false],
+  ['tags', 'Title,Url,Password,Favorite,Tags\nBank,,x,false,money\n', ['Other fields not imported: Tags'], true],
   [
-    'what a JSON file adds',
-    '[{"name":"Bank","id":7,"uris":[],"old":["x"]}]',
-    ['Other fields not imported: id, old'],
+    'a one-time code of another kind',
+    'title,password,otpauth\nGames,x,steam://JBSWY3DPEHPK3PXP\n',
+    ['One-time codes not imported: Games'],
+    true,
+  ],
+  [
+    'what a JSON file adds, beside its items too',
+    '{"version":1,"files":["key.pem"],"items":[{"name":"Bank","password":"1234","id":7,"uris":[],"old":["x"],"pin":1234,"constructor":1}]}',
+    ['Other fields not imported: id, old, pin, constructor, files'],
+    true,
+  ],
+  [
+    'the end of a long folder name',
+    `name,url,password,folder\nBank,,x,${'Clients/'.repeat(6)}\n`,
+    [`Folder names cut after 40 characters: ${'Clients/'.repeat(6)}`],
+    true,
+  ],
+  [
+    'nothing but the times of its entries',
+    'name,url,password,createTime,modifyTime\nBank,,x,1767225600,1767225600\n',
+    ['Other fields not imported: createTime, modifyTime'],
     false,
   ],
   ['nothing', `${HEADER}Bank,,ada,x,Home\n`, [], false],
-])('is partial only when rows or custom fields are left out: %s', async (_case, text, leftOut, isPartial) => {
+])('asks before it leaves out %s', async (_case, text, leftOut, isPartial) => {
   expect(await readExportFile(new File([text], 'export.csv'))).toMatchObject({ leftOut, isPartial })
 })
 

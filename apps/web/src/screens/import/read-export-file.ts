@@ -1,8 +1,10 @@
 import {
+  drawnName,
   generateTotp,
   type ImportResult,
   importExport,
   MAX_IMPORT_BYTES,
+  normaliseCollection,
   parseTotpInput,
   textOf,
   titleOf,
@@ -11,7 +13,10 @@ import {
 export interface ReadExport extends Pick<ImportResult, 'format' | 'items'> {
   /** What can't be imported, a line for each reason. */
   leftOut: string[]
-  /** Whether rows or custom fields are missing. Then the person has to agree before the rest is saved. */
+  /**
+   * Whether anything is missing but the ids of entries and the times at which they were made, changed or used. Then the
+   * person has to agree before the rest is saved.
+   */
   isPartial: boolean
 }
 
@@ -27,7 +32,14 @@ export async function readExportFile(file: File): Promise<ReadExport> {
   if (file.size > MAX_IMPORT_BYTES) throw new Error('the file is too large')
   const text = decode(await file.arrayBuffer())
   const fields = new Set<string>()
-  const result = importExport(text, { fileName: file.name, onLeftOut: (name) => fields.add(name) })
+  let isPartial = false
+  const result = importExport(text, {
+    fileName: file.name,
+    onLeftOut(name, isBookkeeping) {
+      fields.add(name)
+      isPartial ||= !isBookkeeping
+    },
+  })
   const notes = [...result.skipped, ...result.warnings]
   const leftOut = Array.from(
     Map.groupBy(notes, ({ reason }) => reason),
@@ -36,12 +48,14 @@ export async function readExportFile(file: File): Promise<ReadExport> {
   const withoutCode = result.items.filter(({ totpSecret }) => totpSecret && !makesCodes(textOf(totpSecret)))
   for (const item of withoutCode) delete item.totpSecret
   if (withoutCode.length > 0) leftOut.push(`one-time codes not imported: ${listOf(withoutCode.map(titleOf))}`)
+  const longNames = new Set(result.items.map(({ collection }) => textOf(collection)).filter(isCutByVault))
+  if (longNames.size > 0) leftOut.push(`folder names cut after 40 characters: ${listOf([...longNames])}`)
   if (fields.size > 0) leftOut.push(`other fields not imported: ${listOf([...fields])}`)
   return {
     format: result.format,
     items: result.items.map((item) => (item.collection ? item : { ...item, collection: 'Imported' })),
     leftOut: leftOut.map((line) => line.charAt(0).toUpperCase() + line.slice(1)),
-    isPartial: notes.length > 0,
+    isPartial: isPartial || notes.length + withoutCode.length + longNames.size > 0,
   }
 }
 
@@ -58,9 +72,11 @@ function makesCodes(secret: string): boolean {
   return false
 }
 
+const isCutByVault = (name: string) => normaliseCollection(name) !== name.replace(/\s+/g, ' ').trim()
+
 function listOf(names: (string | number)[]): string {
   const more = names.length - MAX_NAMED
-  return names.slice(0, MAX_NAMED).join(', ') + (more > 0 ? ` and ${more} more` : '')
+  return names.slice(0, MAX_NAMED).map(String).map(drawnName).join(', ') + (more > 0 ? ` and ${more} more` : '')
 }
 
 /** Reads UTF-8, and UTF-16 as spreadsheets save it. Another encoding is refused: it would give wrong passwords. */

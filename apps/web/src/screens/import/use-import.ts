@@ -10,6 +10,9 @@ export type OnImport = (payloads: ItemPayload[], onProgress: (saved: number, tot
 /** Returns the payloads that the vault lacks. */
 export type OnFindMissing = (payloads: ItemPayload[]) => Promise<ItemPayload[]>
 
+const NO_ITEMS =
+  'There are no items in this file, so nothing was imported. Keep your passwords where they are, and export them again.'
+
 export type ImportState =
   | { step: 'idle' }
   | { step: 'busy'; progress: string }
@@ -44,6 +47,7 @@ export function useImport(onImport: OnImport, onFindMissing: OnFindMissing) {
     // Reading from a network drive can take minutes. By then somebody else's vault may be open.
     if (!isOpen.current) return
     if (!found || found.isPartial) setState({ step: 'refused', found })
+    else if (found.items.length === 0) setState({ step: 'failed', error: NO_ITEMS })
     else await start(found)
   }
 
@@ -79,7 +83,7 @@ export function useImport(onImport: OnImport, onFindMissing: OnFindMissing) {
     showProgress(0, items.length)
     try {
       await onImport(items, showProgress)
-      if (items.length > 0) setImportFlag('done')
+      setImportFlag('done')
       setState({ step: 'done', count: items.length, format, leftOut })
     } catch (error) {
       setState({ step: 'failed', error: sentenceOf(error), found })
