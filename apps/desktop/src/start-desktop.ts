@@ -30,6 +30,7 @@ import { createCompanionSetup } from './menus/companion-setup.ts'
 import { APP_ICON, TRAY_ICON } from './menus/icons.ts'
 import { createTray } from './menus/tray.ts'
 import type { DesktopRuntime } from './runtime/desktop-runtime.ts'
+import { LocalVaultError } from './server/local-server.ts'
 import { createWindowServer } from './server/window-server.ts'
 import { openSettings } from './settings/desktop-settings.ts'
 import { loadCore, type ShieldHost, type ShieldHostOptions } from './shield/shield-host.ts'
@@ -114,7 +115,9 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     console.error('The app could not start:', error)
     runtime.dialog.showErrorBox(
       'Orvane Tavra could not start',
-      'The local vault service could not start. Check that the application can write to your user data folder.',
+      error instanceof LocalVaultError
+        ? error.message
+        : 'The local vault service could not start. Check that the application can write to your user data folder.',
     )
     app.quit()
   }

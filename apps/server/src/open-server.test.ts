@@ -11,7 +11,11 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, onTes
 import { backChannelSettings } from '../test/back-channel-settings.ts'
 import { aCertificateAuthority, type Identity } from '../test/certificates.ts'
 import { freePort } from '../test/free-port.ts'
+import { createReceiptWriter } from './agents/evidence/receipts/receipt-writer.ts'
+import { aReceipt } from './agents/evidence/receipts/test/sample-receipts.ts'
+import { immediate } from './database/transaction.ts'
 import { openVaultServer, stopWithProcess, type VaultServer } from './open-server.ts'
+import { receiptSignerFromEnv } from './settings/receipt-settings.ts'
 import { CiphertextStore } from './store/ciphertext-store.ts'
 import { aKeyBundle } from './store/test/records.ts'
 
@@ -230,14 +234,28 @@ describe('with a store that the host has opened', () => {
     expect(store.db.isOpen).toBe(false)
   })
 
-  it('signs receipts with the key that the settings name', async () => {
-    const file = join(folder, 'receipts.pem')
+  function receiptKey(keyId: string) {
+    const file = join(folder, `${keyId}.pem`)
     writeFileSync(file, generateKeyPairSync('ed25519').privateKey.export({ type: 'pkcs8', format: 'pem' }))
-    const key = { ORVANE_TAVRA_RECEIPT_SIGNING_KEY_FILE: file, ORVANE_TAVRA_RECEIPT_KEY_ID: 'key-1' }
-    const signing = await openVaultServer({ env: { ...env, ...key }, store: new CiphertextStore() })
+    return { ...env, ORVANE_TAVRA_RECEIPT_SIGNING_KEY_FILE: file, ORVANE_TAVRA_RECEIPT_KEY_ID: keyId }
+  }
+
+  it('signs receipts with the key that the settings name', async () => {
+    const signing = await openVaultServer({ env: receiptKey('key-1'), store: new CiphertextStore() })
     const answer = await fetch(`http://127.0.0.1:${await portOf(signing.server)}/api/agent/v1/receipt-keys`)
     expect(await answer.json()).toMatchObject({ keys: [{ keyId: 'key-1' }] })
     await Promise.all([signing.close(), vault.close()])
+  })
+
+  it('refuses another key than the one that has signed the receipts in the store', async () => {
+    const known = receiptKey('known')
+    const writeReceipt = createReceiptWriter({ receipts: store, signer: receiptSignerFromEnv(known) })
+    for (const id of ['one', 'two']) immediate(store.db, () => writeReceipt(aReceipt(id)))
+    store.db.exec("UPDATE vault_agent_receipts SET record_json = 'damaged' WHERE id = 'two'")
+
+    await expect(openVaultServer({ env: receiptKey('other'), store })).rejects.toThrow("isn't the key that has signed")
+    await expect(openVaultServer({ env: known, store })).resolves.toBeDefined()
+    await vault.close()
   })
 
   it('leaves the store to the host when a setting is wrong', async () => {

@@ -10,10 +10,10 @@ import { RelayRoutes } from './relay/relay-routes.ts'
 import { createRelayVerifyServer } from './relay/relay-verify-server.ts'
 import { createOrvaneTavraServer } from './server.ts'
 import { authSettingsFromEnv, createAuth } from './settings/auth-settings.ts'
-import { openLocalStore } from './settings/local-store.ts'
-import { receiptSignerFromEnv } from './settings/receipt-settings.ts'
+import { lookAtDatabase, openLocalStore } from './settings/local-store.ts'
+import { assertKnownSigner, receiptSignerFromEnv } from './settings/receipt-settings.ts'
 import { cloudTicketsEnabled, relayVerifyFromEnv } from './settings/relay-settings.ts'
-import { DATA_FOLDER, serverSettingsFromEnv } from './settings/server-settings.ts'
+import { serverSettingsFromEnv } from './settings/server-settings.ts'
 import { privacyPassIssuerFromEnv } from './settings/token-issuer-settings.ts'
 import type { CiphertextStore } from './store/ciphertext-store.ts'
 
@@ -29,7 +29,8 @@ export interface OpenOptions {
    */
   store?: CiphertextStore
   /**
-   * Keeps the secrets that are generated when none are set. Back it up with the database: both are needed to sign in.
+   * Keeps the secrets that are made when none are set: by default the database's own folder. Back it up with the database,
+   * since both are needed to sign in.
    */
   folder?: string
   /** Turns deletion across applications on. Needs the accounts site. */
@@ -74,18 +75,19 @@ interface PeerServer {
 export async function openVaultServer({
   env,
   store: given,
-  folder = DATA_FOLDER,
+  folder,
   deletion,
   relayVerify = true,
   now,
 }: OpenOptions): Promise<VaultServer> {
   await using opened = new AsyncDisposableStack()
   const { port, bindAddress, webOrigin, allowInsecureTestKdf } = serverSettingsFromEnv(env)
-  const authSettings = await authSettingsFromEnv(env, folder)
+  const authSettings = await lookAtDatabase(env, given, (db) => authSettingsFromEnv(env, { db, folder }))
   const cloudTickets = cloudTicketsEnabled(env)
   const relaySettings = relayVerify ? relayVerifyFromEnv(env, authSettings) : null
   const privacyPassIssuer = privacyPassIssuerFromEnv(env)
   const receiptSigner = receiptSignerFromEnv(env)
+  await lookAtDatabase(env, given, (db) => assertKnownSigner(db, receiptSigner))
   if (authSettings.mode === 'dev-token') console.warn(DEV_TOKEN_WARNING)
 
   // Opened only after all settings are checked, so that a wrong setting never creates a database.

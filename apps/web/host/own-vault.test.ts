@@ -5,29 +5,29 @@ import { createServer } from 'node:http'
 import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { AccountService, DATA_FOLDER } from '@orvane-tavra/server'
+import { AccountService } from '@orvane-tavra/server'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { backChannelSettings } from '../../server/test/back-channel-settings.ts'
 import { aCertificateAuthority } from '../../server/test/certificates.ts'
 import { freePort } from '../../server/test/free-port.ts'
 import { startWithOwnVault, whatToBackUp } from './own-vault.ts'
 
-const SECRETS = { ORVANE_TAVRA_OPAQUE_SETUP: 'setup', ORVANE_TAVRA_2FA_KEY: 'key' }
-const elsewhere = { ORVANE_TAVRA_DB: '/srv/vault.sqlite' }
-const withSecrets = [
-  'Its data lies in /srv/vault.sqlite',
-  `The secrets that signing in needs lie in ${DATA_FOLDER}. Back them up with the database.`,
-]
+const IN_SETTINGS = 'with the secrets in the settings'
 
 it.each([
-  ['the database where it is by default', {}, [`Its data lies in ${join(DATA_FOLDER, 'orvane-tavra.sqlite')}`]],
-  ['another database, with secrets made up', elsewhere, withSecrets],
-  ['another database, with one of the secrets made up', { ...elsewhere, ORVANE_TAVRA_2FA_KEY: 'key' }, withSecrets],
-  ['another database and the secrets set', { ...elsewhere, ...SECRETS }, withSecrets.slice(0, 1)],
-  ['production, where no secret is made up', { ...elsewhere, NODE_ENV: 'production' }, withSecrets.slice(0, 1)],
-  ['the development token', { ...elsewhere, ORVANE_TAVRA_AUTH: 'dev-token' }, withSecrets.slice(0, 1)],
-])('says what to back up: %s', (_about, env, lines) => {
-  expect(whatToBackUp(env)).toEqual(lines)
+  ['secrets that were made up', {}, 'Its data is the folder /srv/vault.'],
+  [
+    'a secret of the operator',
+    { ORVANE_TAVRA_OPAQUE_SETUP: 'setup' },
+    `Its data is the folder /srv/vault, ${IN_SETTINGS} ORVANE_TAVRA_OPAQUE_SETUP.`,
+  ],
+  [
+    'both secrets',
+    { ORVANE_TAVRA_OPAQUE_SETUP: 'setup', ORVANE_TAVRA_2FA_KEY: 'key' },
+    `Its data is the folder /srv/vault, ${IN_SETTINGS} ORVANE_TAVRA_OPAQUE_SETUP and ORVANE_TAVRA_2FA_KEY.`,
+  ],
+])('says what to back up: %s', (_about, env, sentence) => {
+  expect(whatToBackUp({ ORVANE_TAVRA_DB: '/srv/vault/vault.sqlite', ...env })).toContain(sentence)
 })
 
 async function isOpen(port: number) {

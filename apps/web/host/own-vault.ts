@@ -1,11 +1,8 @@
 import { createServer, type RequestListener, type Server } from 'node:http'
-import { resolve, sep } from 'node:path'
 import {
-  DATA_FOLDER,
-  databasePathFromEnv,
+  dataFolderFromEnv,
   type Environment,
   openVaultServer,
-  ownTwoStepKey,
   serverSettingsFromEnv,
   stopWithProcess,
   tendConnections,
@@ -30,12 +27,7 @@ export async function startWithOwnVault(
   // Fails if the port is taken, before anything is built or opened.
   await listen(createServer(), port, bindAddress).then((probe) => probe[Symbol.asyncDispose]())
 
-  // In production the operator decides where the key is kept.
-  const isProduction = env.NODE_ENV === 'production'
-  const twoStepKey = env.ORVANE_TAVRA_2FA_KEY || (isProduction ? undefined : ownTwoStepKey(DATA_FOLDER))
-  const vault = await openVaultServer({
-    env: { ...settings, ORVANE_TAVRA_WEB_ORIGIN: origin, ORVANE_TAVRA_2FA_KEY: twoStepKey },
-  })
+  const vault = await openVaultServer({ env: { ...settings, ORVANE_TAVRA_WEB_ORIGIN: origin } })
   const { server, auth } = vault
 
   const host = await serve((request, response) => server.emit('request', request, response), addresses)
@@ -44,7 +36,12 @@ export async function startWithOwnVault(
   stopWithProcess(vault, host)
   await listen(host, port, bindAddress)
 
-  console.log(`\nOrvane Tavra is at ${origin}\n\n  ${whatToBackUp(settings).join('\n  ')}`)
+  console.log(`\nOrvane Tavra is at ${origin}`)
+  // Meanwhile anybody on this computer could answer there, and the browser may have kept their page.
+  if (origin.startsWith('http:')) {
+    console.log('If the page was open while the vault was stopped, reload it with Shift held before typing anything.')
+  }
+  console.log(`\n  ${whatToBackUp(settings).join('\n  ')}`)
   if (auth.mode === 'accounts' && auth.devOutbox) {
     console.log('  No mail is sent. It appears here instead, with the code that a sign-up asks for.')
     auth.devOutbox.onMessage = showMail
@@ -52,15 +49,14 @@ export async function startWithOwnVault(
   console.log('  Ctrl+C stops it.\n')
 }
 
-/** Returns where the data lies, and the secrets too if they aren't in the same folder. */
+/** Says what a backup needs. Without the secrets, nobody could sign in to the copy. */
 export function whatToBackUp(env: Environment): string[] {
-  const database = databasePathFromEnv(env)
-  const data = `Its data lies in ${database}`
-  const areSecretsSet = env.ORVANE_TAVRA_OPAQUE_SETUP && env.ORVANE_TAVRA_2FA_KEY
-  // In production no secret is made up, and the development token needs none.
-  const hasOwnSecrets = !areSecretsSet && env.NODE_ENV !== 'production' && env.ORVANE_TAVRA_AUTH !== 'dev-token'
-  if (!hasOwnSecrets || resolve(database).startsWith(DATA_FOLDER + sep)) return [data]
-  return [data, `The secrets that signing in needs lie in ${DATA_FOLDER}. Back them up with the database.`]
+  const folder = `Its data is the folder ${dataFolderFromEnv(env)}`
+  const secrets = ['ORVANE_TAVRA_OPAQUE_SETUP', 'ORVANE_TAVRA_2FA_KEY'].filter((name) => env[name])
+  return [
+    secrets.length > 0 ? `${folder}, with the secrets in the settings ${secrets.join(' and ')}.` : `${folder}.`,
+    'To keep a backup, stop the vault and copy all of that.',
+  ]
 }
 
 function showMail({ to, text }: { to: string; text: string }) {

@@ -1,4 +1,10 @@
-import { type IncomingMessage, type RequestListener, request as requestHttp, type ServerResponse } from 'node:http'
+import {
+  type IncomingMessage,
+  type OutgoingHttpHeaders,
+  type RequestListener,
+  request as requestHttp,
+  type ServerResponse,
+} from 'node:http'
 import { request as requestHttps } from 'node:https'
 import { isIP } from 'node:net'
 
@@ -13,12 +19,23 @@ const CONNECTION_HEADERS = [
   'upgrade',
 ]
 
+/** Writes an answer of the vault server to whoever has asked. */
+export type PassOn = (answer: IncomingMessage, response: ServerResponse) => void
+
+interface ProxyOptions {
+  trustProxy?: boolean
+  passOn?: PassOn
+}
+
 /**
  * Passes requests on to a vault server elsewhere. That server trusts what the `x-forwarded-` headers say about the
  * caller, so this host replaces them: no caller can choose its own address. With `trustProxy` they are kept, since a
  * proxy in front of this host has already set them.
  */
-export function createVaultProxy(vaultServer: string, { trustProxy = false } = {}): RequestListener {
+export function createVaultProxy(
+  vaultServer: string,
+  { trustProxy = false, passOn = passAllOn }: ProxyOptions = {},
+): RequestListener {
   const { protocol, hostname: name, port } = new URL(vaultServer)
   // A URL has brackets around an IPv6 address, and a connection must not.
   const hostname = name.replace(/^\[|\]$/g, '')
@@ -37,11 +54,21 @@ export function createVaultProxy(vaultServer: string, { trustProxy = false } = {
     }
     const headers = trustProxy ? { ...caller, ...message } : { ...message, ...caller }
     const forwarded = send({ protocol, hostname, port, servername, method, path, headers })
-    forwarded.on('response', (answer) => passOn(answer, response))
+    forwarded.on('response', (answer) => {
+      if (answer.statusCode! < 200) return refuse(answer)
+      passOn(answer, response)
+    })
+    forwarded.on('upgrade', refuse)
     forwarded.on('error', () => answerRefusal(response))
     response.on('close', () => forwarded.destroy())
     request.on('error', () => forwarded.destroy())
     request.pipe(forwarded)
+
+    /** No such status ends an answer, and Node refuses to write the ones below 100. */
+    function refuse({ socket }: IncomingMessage) {
+      answerRefusal(response)
+      socket.destroy()
+    }
   }
 }
 
@@ -49,8 +76,13 @@ function messageHeaders({ headers }: IncomingMessage) {
   return Object.fromEntries(Object.entries(headers).filter(([name]) => !CONNECTION_HEADERS.includes(name)))
 }
 
-function passOn(answer: IncomingMessage, response: ServerResponse) {
-  response.writeHead(answer.statusCode!, messageHeaders(answer))
+/** Passes on the whole answer, with other headers if there are any. */
+export function passAllOn(
+  answer: IncomingMessage,
+  response: ServerResponse,
+  headers: OutgoingHttpHeaders = messageHeaders(answer),
+) {
+  response.writeHead(answer.statusCode!, headers)
   answer.on('error', () => response.destroy())
   answer.pipe(response)
 }

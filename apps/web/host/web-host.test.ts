@@ -1,12 +1,13 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer, type RequestListener, type Server } from 'node:http'
 import { createServer as createHttpsServer } from 'node:https'
-import { type AddressInfo, connect } from 'node:net'
+import { type AddressInfo, connect, createServer as createTcpServer } from 'node:net'
 import { networkInterfaces, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setDefaultCACertificates } from 'node:tls'
 import { afterAll, afterEach, beforeAll, describe, expect, it } from 'vitest'
 import { aCertificateAuthority } from '../../server/test/certificates.ts'
+import { passDataOn } from './data-answers.ts'
 import { createVaultProxy } from './vault-proxy.ts'
 import { createWebHost } from './web-host.ts'
 
@@ -161,6 +162,76 @@ describe('in front of a vault server elsewhere', () => {
     expect(await answer.json()).toMatchObject({ ...received, authorization: 'Bearer a' })
   })
 
+  describe('at the vault’s own name', () => {
+    /** Returns what somebody gets when the vault server answers with these headers. */
+    async function ask(sent: Record<string, string>, { status = 200, host = 'vault.example', accept = '*/*' } = {}) {
+      const vault = await listen(
+        createServer((_, response) => response.writeHead(status, sent).end('<h1>Sign in</h1>')),
+      )
+      const passOn = passDataOn('https://vault.example', 'https://accounts.example')
+      const origin = await listen(createWebHost({ files, vault: createVaultProxy(vault, { passOn }) }))
+      const request = `GET /api/a HTTP/1.1\r\nhost: ${host}\r\naccept: ${accept}\r\nconnection: close\r\n\r\n`
+      const [head = '', body] = (await send(origin, request)).split('\r\n\r\n')
+      const [first, ...lines] = head.split('\r\n')
+      const headers = lines.filter((line) => !/^(date|connection|transfer-encoding):/i.test(line))
+      return { status: Number(first!.split(' ')[1]), headers: headers.sort(), body }
+    }
+    const ALWAYS = ['cache-control: no-store', 'x-content-type-options: nosniff']
+    const BEARER = 'Bearer realm="a", error="b", DPoP algs="ES256"'
+
+    it.each<[string, Record<string, string>, string[]]>([
+      [
+        'data',
+        { 'content-type': 'application/json; charset=utf-8' },
+        ['content-type: application/json; charset=utf-8'],
+      ],
+      ['a page', { 'content-type': 'text/html' }, ['content-type: application/octet-stream']],
+      ['a script', { 'content-type': 'text/javascript' }, ['content-type: application/octet-stream']],
+      [
+        'orders to the browser',
+        { 'clear-site-data': '"storage"', 'set-cookie': 'a=b', refresh: '0; url=/', link: '</a>; rel=preload' },
+        ['content-type: application/octet-stream'],
+      ],
+      [
+        'what AI apps have to prove',
+        { 'content-type': 'application/json', 'www-authenticate': BEARER },
+        ['content-type: application/json', `www-authenticate: ${BEARER}`],
+      ],
+      [
+        'a question for the password',
+        { 'content-type': 'application/json', 'www-authenticate': `${BEARER}, Basic realm="Vault password"` },
+        ['content-type: application/json'],
+      ],
+      ['a way to another site', { location: 'https://evil.example/' }, ['content-type: application/octet-stream']],
+    ])('passes on %s only as far as the API needs it', async (_about, sent, received) => {
+      expect(await ask(sent)).toMatchObject({ status: 200, headers: [...ALWAYS, ...received].sort() })
+    })
+
+    it('shows people no page but its own', async () => {
+      const person = { accept: 'text/html,*/*' }
+      const shown = await ask({ 'content-type': 'text/html' }, person)
+      expect(shown).toMatchObject({
+        status: 406,
+        headers: [...ALWAYS, 'content-type: text/plain; charset=utf-8'].sort(),
+      })
+      expect(shown.body).not.toContain('Sign in')
+      const location = 'https://vault.example/oauth/consent?client_id=a'
+      expect(await ask({ location }, { ...person, status: 302 })).toMatchObject({
+        status: 302,
+        headers: [...ALWAYS, `location: ${location}`].sort(),
+      })
+      expect(await ask({ location: 'https://evil.example/' }, { ...person, status: 302 })).toMatchObject({
+        status: 406,
+      })
+    })
+
+    it('leaves the accounts site its pages and sessions', async () => {
+      const sent = { 'content-type': 'text/html', 'set-cookie': 'a=b' }
+      const { headers } = await ask(sent, { host: 'accounts.example', accept: 'text/html' })
+      expect(headers).toEqual(['content-type: text/html', 'set-cookie: a=b'])
+    })
+  })
+
   it('reaches it over HTTPS by its own name, whatever name people use', async () => {
     const { issue } = await aCertificateAuthority()
     const { ca, ...identity } = await issue({ type: 'dns', value: 'localhost' })
@@ -178,6 +249,27 @@ describe('in front of a vault server elsewhere', () => {
     const vault = await listen(createServer(echo), '::1')
     const origin = await listen(createWebHost({ files, vault: createVaultProxy(vault.replace('127.0.0.1', '[::1]')) }))
     expect((await fetch(`${origin}/api/sync`)).headers.get('x-vault')).toBe('/api/sync')
+  })
+
+  it.each([
+    '099 Low\r\ncontent-length: 5',
+    '000 None\r\ncontent-length: 0',
+    '101 Switching Protocols',
+    '101 Switching Protocols\r\nconnection: upgrade\r\nupgrade: websocket',
+  ])('goes on when that answers with a status that ends no answer: %j', async (head) => {
+    const vault = createTcpServer((socket) => {
+      socket.on('error', () => {}).once('data', () => socket.write(`HTTP/1.1 ${head}\r\n\r\n`))
+    })
+    await new Promise<void>((done) => vault.listen(0, '127.0.0.1', done))
+    const address = `http://127.0.0.1:${(vault.address() as AddressInfo).port}`
+    for (const passOn of [undefined, passDataOn('https://vault.example')]) {
+      const origin = await listen(createWebHost({ files, vault: createVaultProxy(address, { passOn }) }))
+      const refused = await fetch(`${origin}/api/sync`)
+      expect(refused.status).toBe(502)
+      expect(await refused.json()).toMatchObject({ error: 'server_unavailable' })
+    }
+    // Ends only once the proxy has left all its connections.
+    await new Promise((done) => vault.close(done))
   })
 
   it('passes bodies both ways and says when the server is away', async () => {

@@ -14,6 +14,11 @@ export interface LocalServer {
 
 export const DATABASE = 'orvane-tavra.sqlite'
 
+/** The vault on this computer can't be opened. The message tells the owner what helps. */
+export class LocalVaultError extends Error {
+  override name = 'LocalVaultError'
+}
+
 /** What the owner can set for agents. The rest of the environment may be meant for another server on this computer. */
 const SWITCHES = ['TAVRA_AGENT_SHIELD_REQUIRE_APPROVAL', 'TAVRA_AGENT_APPROVAL_CATEGORIES', 'TAVRA_CLOUD_TICKETS']
 
@@ -24,17 +29,20 @@ export async function startLocalServer(
   environment: Record<string, string | undefined>,
 ): Promise<LocalServer> {
   // Takes a third of a second to load, which a start with a server elsewhere needn't wait for.
-  const { openVaultServer, ownTwoStepKey, tendConnections } = await import('@orvane-tavra/server')
+  const { LostSecretError, openVaultServer, tendConnections } = await import('@orvane-tavra/server')
   const vault = await openVaultServer({
     env: {
       ...Object.fromEntries(SWITCHES.map((name) => [name, environment[name]])),
       ORVANE_TAVRA_DB: join(folder, DATABASE),
       ORVANE_TAVRA_TRUST_PROXY: '1',
-      ORVANE_TAVRA_2FA_KEY: ownTwoStepKey(folder),
     },
     folder,
     // Agents elsewhere reach no vault that is only on this computer.
     relayVerify: false,
+  }).catch((cause) => {
+    if (!(cause instanceof LostSecretError)) throw cause
+    const sentence = `The vault on this computer can't be opened: ${cause.place} is missing or isn't its own. Put that file back from a backup.`
+    throw new LocalVaultError(sentence, { cause })
   })
   const windowKey = randomBytes(32).toString('hex')
   const server = createServer((request, response) => {

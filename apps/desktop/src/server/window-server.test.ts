@@ -8,6 +8,8 @@ import type { ServerChoice } from '@orvane-tavra/desktop-bridge'
 import { AccountClient } from '@orvane-tavra/web-core/accounts'
 import { TOTP } from 'otpauth'
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
+import { createChromiumShell } from '../../chromium-shell/chromium-shell.ts'
+import { startDesktop } from '../start-desktop.ts'
 import { createWindowServer } from './window-server.ts'
 
 const LOCAL = { mode: 'local', url: null } as const
@@ -85,6 +87,31 @@ it('keeps the vault on this computer, with two-step sign-in, whatever else the e
   expect(session).toHaveProperty('sessionToken')
   expect(SECRETS.map((name) => readFileSync(join(folder, name), 'utf8'))).toEqual(secrets)
   expect(SECRETS.map((name) => statSync(join(folder, name)).mode & 0o777)).toEqual([0o600, 0o600])
+})
+
+it('tells the owner which file is missing, instead of beginning to sign people in with another', async () => {
+  const dataFolder = folder
+  folder = join(dataFolder, 'vault')
+  const { server } = await startWith(LOCAL)
+  const owner = await ownerOf(server)
+  await owner.startSignup(ADA.email)
+  await owner.finishSignup({ ...ADA, code: (await owner.devCode(ADA.email))! })
+  await server.close()
+
+  const [setup] = SECRETS.map((name) => join(folder, name))
+  const right = readFileSync(setup!)
+  rmSync(setup!)
+  const elsewhere = await startWith(REMOTE)
+  await expect(elsewhere.server.change(LOCAL)).rejects.toThrow(`${setup} is missing`)
+
+  const shell = createChromiumShell({ home: dataFolder, dataFolder })
+  await startDesktop({ runtime: shell.runtime, environment: {} })
+  await shell.exited
+  expect(shell.person.dialogs).toEqual([expect.stringContaining(`${setup} is missing`)])
+
+  writeFileSync(setup!, right)
+  const again = await ownerOf((await startWith(LOCAL)).server)
+  await expect(again.login(ADA)).resolves.toHaveProperty('sessionToken')
 })
 
 it('asks a switch of the environment that is about agents to be right', async () => {

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { DesktopSettings } from '../settings/desktop-settings.ts'
-import { DATABASE, type LocalServer, startLocalServer } from './local-server.ts'
+import { DATABASE, type LocalServer, LocalVaultError, startLocalServer } from './local-server.ts'
 import { initialServerChoice, serverStatus, switchServer } from './server-choice.ts'
 
 interface WindowServerOptions {
@@ -35,6 +35,7 @@ export function createWindowServer({ folder, environment, settings, lock }: Wind
     try {
       return await startLocal()
     } catch (cause) {
+      if (cause instanceof LocalVaultError) throw cause
       const sentence =
         "The vault on this computer couldn't be opened. Check that the disk has space left, then try again."
       throw new Error(sentence, { cause })

@@ -4,10 +4,12 @@ import { AuthError } from '../http/auth-error.ts'
 import { ValidationError } from '../validate/checks.ts'
 import type { AccountRecords, AccountRow } from './account-records.ts'
 import type { AccountSteps } from './account-steps.ts'
+import type { KeyedDigest } from './keyed-digest.ts'
 import type { KnownNetworks } from './known-networks.ts'
 import type { AccountLimits } from './limits.ts'
 import type { Mailer } from './mail/mailer.ts'
 import type { RateLimits } from './rate-limits.ts'
+import type { ServerSetupCheck } from './server-secrets.ts'
 import type { Sessions } from './sessions/sessions.ts'
 import type { OpaqueServer } from './sign-in/opaque-server.ts'
 import type { Proofs } from './sign-in/proofs.ts'
@@ -21,10 +23,12 @@ export interface AccountContext {
   opaque: OpaqueServer
   accounts: AccountRecords
   rateLimits: RateLimits
+  digestOf: KeyedDigest
   knownNetworks: KnownNetworks
   proofs: Proofs
   sessions: Sessions
   steps: AccountSteps
+  serverSetup: ServerSetupCheck
   /** Deletes expired codes, proofs and sessions. */
   sweep: () => void
 }
@@ -59,8 +63,11 @@ export function endSignInCount(context: AccountContext, clientAddress: string, {
  * Each network from which an account's owner has signed in lately has a count of its own, and all other networks have
  * one together. So guesses from elsewhere don't keep the owner out.
  */
-function attemptsBucket({ accounts, knownNetworks }: AccountContext, clientAddress: string, email: string): string {
-  // Also looked up for an address without an account, so that the answer takes the same time.
-  const isKnown = knownNetworks.isKnown(accounts.byEmail(email)?.id ?? '', clientAddress)
-  return isKnown ? `login:email:${email}:ip:${clientAddress}:known` : `login:email:${email}`
+function attemptsBucket(context: AccountContext, clientAddress: string, email: string): string {
+  const { accounts, digestOf, knownNetworks } = context
+  const digest = digestOf('email', email)
+  // An address without an account is looked up like one with an account, so that the answer takes the same time.
+  const accountId = accounts.byEmail(email)?.id ?? `acct-${digest}`
+  const isKnown = knownNetworks.isKnown(accountId, clientAddress)
+  return isKnown ? `login:email:${digest}:known:ip:${clientAddress}` : `login:email:${digest}`
 }

@@ -34,7 +34,7 @@ export const accountRoutes: readonly ApiRoute<AccountServices>[] = [
   route('POST', '/api/auth/logout',           USER_ONLY, forPerson(noBody, (accounts, session) => accounts.logout(session))),
   route('POST', '/api/auth/logout-others',    USER_ONLY, forPerson(noBody, (accounts, session) => accounts.logoutOthers(session))),
 
-  route('POST', '/api/auth/credentials/start',   USER_ONLY, forPerson(object, (accounts, session, body) => accounts.credentialsStart(session, body))),
+  route('POST', '/api/auth/credentials/start',   USER_ONLY, forPerson(object, (accounts, session, body, { address }) => accounts.credentialsStart(session, body, address))),
   route('POST', '/api/auth/credentials/finish',  USER_ONLY, forPerson(object, finishCredentials)),
 
   route('GET',  '/api/auth/two-step/status',   USER_ONLY, forPerson(noBody, (accounts, session) => accounts.twoStepStatus(session))),

@@ -22,10 +22,12 @@ import { createAccountDeletion } from './deletion/account-deletion.ts'
 import type { SignIntent } from './deletion/deletion-order.ts'
 import { createDeletionProof, type DeletionTargets } from './deletion/deletion-proof.ts'
 import { createHousekeeping, type HourlySweep } from './housekeeping.ts'
+import { createKeyedDigest } from './keyed-digest.ts'
 import { createKnownNetworks } from './known-networks.ts'
 import { ACCOUNT_LIMITS, type AccountLimits, type RateLimit } from './limits.ts'
 import type { Mailer } from './mail/mailer.ts'
 import { createRateLimits } from './rate-limits.ts'
+import { createServerSetupCheck } from './server-secrets.ts'
 import { createSessionList } from './sessions/session-list.ts'
 import { createSessions } from './sessions/sessions.ts'
 import { createOpaqueServer, createServerSetup, OPAQUE_PARAMETERS, opaqueReady } from './sign-in/opaque-server.ts'
@@ -94,6 +96,7 @@ export class AccountService {
     const { db } = store
     const opaque = createOpaqueServer(serverSetup)
     const twoStepKey = readTwoStepKey(twoFactorKey)
+    const digestOf = createKeyedDigest(serverSetup)
 
     this.store = store
     this.db = db
@@ -115,10 +118,12 @@ export class AccountService {
       opaque,
       accounts,
       rateLimits: this.#rateLimits,
-      knownNetworks: createKnownNetworks(db, now, limits, serverSetup),
+      digestOf,
+      knownNetworks: createKnownNetworks(db, now, limits, digestOf),
       proofs: createProofs(db, now, limits, accounts),
       sessions: this.#sessions,
       steps,
+      serverSetup: createServerSetupCheck(db, serverSetup, now()),
       sweep: this.#housekeeping.sweep,
     }
     this.#sessionList = createSessionList(context)
@@ -223,8 +228,8 @@ export class AccountService {
     return this.#twoStep.disable(session, body, clientAddress)
   }
 
-  credentialsStart(session: AccountSession, body: PlainObject) {
-    return this.#credentialChange.start(session, body)
+  credentialsStart(session: AccountSession, body: PlainObject, clientAddress = 'unknown') {
+    return this.#credentialChange.start(session, body, clientAddress)
   }
 
   credentialsFinish(session: AccountSession, body: PlainObject, assertKeyBundle: AssertKeyBundle) {
@@ -277,6 +282,11 @@ export class AccountService {
   /** Counts one attempt even beyond the limit, and returns how long the caller has to wait. */
   countAttempt(bucket: string, limit: RateLimit) {
     return this.#rateLimits.countAttempt(bucket, limit)
+  }
+
+  /** Takes back one attempt in each bucket, counted at this time. */
+  takeBackOne(buckets: readonly string[], at: number) {
+    this.#rateLimits.takeBackOne(buckets, at)
   }
 
   registerHourlySweep(sweep: HourlySweep) {

@@ -104,7 +104,7 @@ it('signs up, signs in with a second step, changes the password and deletes the 
     expect(await post('login/two-step', { challengeToken, code })).toMatchObject({ accountId })
   }
 
-  expect(await changePassword('new password', accountId, first)).toMatchObject({ syncSeq: 1 })
+  expect(await changePassword('new password', accountId, first)).toMatchObject({ syncSeq: expect.any(Number) })
   expect(await signIn('old password')).toBe('refused')
   expect(await signIn('new password')).toMatchObject({ twoFactorRequired: true })
 

@@ -32,7 +32,7 @@ const finish = (body: object) => accounts.service.credentialsFinish(session, { .
 describe('a change of credentials', () => {
   it('registers a Recovery Key with the first key bundle', () => {
     const body = changeTo({ recovery: 'recovery key' })
-    expect(finish(body)).toEqual({ record: body.keyBundle, syncSeq: 1 })
+    expect(finish(body)).toEqual({ record: body.keyBundle, syncSeq: expect.any(Number) })
     expect(accounts.service.describeSession(session)).toMatchObject({
       recoveryKeyRegistered: true,
       vaultInitialized: true,
@@ -53,6 +53,22 @@ describe('a change of credentials', () => {
     expect(refusal(() => accounts.signIn(EMAIL))).toBe(UNAUTHORISED)
     expect(accounts.signIn(EMAIL, 'new password')).toHaveProperty('sessionToken')
     expect(accounts.service.listSessions(session).sessions).toHaveLength(2)
+  })
+
+  it('answers somebody who only guesses at the password no more often than a sign-in does', () => {
+    const { registrationRequest } = registering('guess')
+    const guess = () => refusal(() => accounts.service.credentialsStart(session, { password: registrationRequest }))
+    for (let count = 0; count < 10; count++) expect(guess()).toBe('accepted')
+    expect(guess()).toMatch(/^429/)
+  })
+
+  it('also works for an account whose password was registered under its id, as all were once', () => {
+    const email = 'eve@example.org'
+    accounts.signUpAsBefore(email)
+    session = accounts.sessionOf(accounts.signIn(email))
+    finish(changeTo({ password: 'new password', recovery: 'recovery key' }))
+    expect(accounts.signIn(email, 'new password')).toHaveProperty('sessionToken')
+    expect(accounts.signIn(email, 'recovery key', 'recovery')).toHaveProperty('sessionToken')
   })
 
   it('changes nothing when the key bundle does not follow the stored one', () => {

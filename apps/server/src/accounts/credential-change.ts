@@ -15,7 +15,7 @@ import { requireFresh } from '../http/fresh.ts'
 import { sameDigest, sha256Hex } from '../lib/tokens.ts'
 import type { CiphertextStore } from '../store/ciphertext-store.ts'
 import { type PlainObject, ValidationError } from '../validate/checks.ts'
-import type { AccountContext } from './account-context.ts'
+import { type AccountContext, countSignInAttempt, keepingRefusals } from './account-context.ts'
 import { runSteps } from './account-steps.ts'
 import { CREDENTIAL_FINISH_REPLAY_MS } from './housekeeping.ts'
 import { assertOpaqueMessage, credentialIdentifier } from './sign-in/opaque-server.ts'
@@ -27,7 +27,8 @@ export type AssertKeyBundle = (record: unknown, accountId: string) => asserts re
 
 type CredentialMessages = Partial<Record<(typeof KINDS)[number], string>>
 
-export function createCredentialChange({ db, now, opaque, sessions, steps }: AccountContext, store: CiphertextStore) {
+export function createCredentialChange(context: AccountContext, store: CiphertextStore) {
+  const { db, now, opaque, accounts, sessions, serverSetup, steps } = context
   const findFinish = query<{ request_hash: string; sync_seq: number }>(
     db,
     `SELECT request_hash, sync_seq FROM account_credential_finishes
@@ -38,23 +39,28 @@ export function createCredentialChange({ db, now, opaque, sessions, steps }: Acc
     `INSERT OR REPLACE INTO account_credential_finishes (account_id, key_hash, request_hash, sync_seq, created_at)
      VALUES (?, ?, ?, ?, ?)`,
   )
+  // An account without an identifier tells which server setup people need. Not so once it has a newer password.
   const saveRecords = query(
     db,
-    `UPDATE accounts SET
+    `UPDATE accounts SET opaque_identifier = coalesce(opaque_identifier, id),
        password_record = coalesce(?, password_record), recovery_record = coalesce(?, recovery_record),
        credentials_updated_at = ?, credential_revision = credential_revision + 1
      WHERE id = ?`,
   )
-  const endProofs = query(db, 'DELETE FROM account_login_states WHERE account_id = ?')
 
-  function start(session: AccountSession, body: PlainObject): CredentialMessages {
+  function start(session: AccountSession, body: PlainObject, clientAddress: string): CredentialMessages {
     requireFresh(session)
+    serverSetup.assertRight()
     const requests = messagesOf(body, 'registrationRequest')
+    const account = accounts.byId(session.accountId)
+    if (!account) throw new AuthError()
+    // With each answer, whoever has the session but not the password can check one guess at it.
+    keepingRefusals(db, () => countSignInAttempt(context, clientAddress, account.email))
     const answers: CredentialMessages = {}
     for (const kind of KINDS) {
       const request = requests[kind]
       if (request === undefined) continue
-      const identifier = credentialIdentifier(session.accountId, kind)
+      const identifier = credentialIdentifier(account.identifier, kind)
       answers[kind] = opaque.answerRegistration(identifier, request, `${kind} registrationRequest`)
     }
     return answers
@@ -92,9 +98,9 @@ export function createCredentialChange({ db, now, opaque, sessions, steps }: Acc
       }
       if (earlier) return { record: keyBundle, syncSeq: earlier.sync_seq, replayed: true }
 
+      serverSetup.assertRight()
       if (saveRecords.run(password, recovery, at, accountId).changes === 0) throw new AuthError()
       const written = store.putKeyBundle(accountId, keyBundle, ifRevision, { inTransaction: true })
-      endProofs.run(accountId)
       sessions.endOthers(session)
       runSteps(steps.accessEnd, db, accountId, at)
       if (keyHash) saveFinish.run(accountId, keyHash, requestHash, written.syncSeq, at)

@@ -21,7 +21,7 @@ export function createHousekeeping(db: Database, now: () => number, rateLimits: 
   const deleteFinishes = query(db, 'DELETE FROM account_credential_finishes WHERE created_at <= ?')
 
   const hourlySweeps = new Set<HourlySweep>([
-    rateLimits.sweepAddresses,
+    rateLimits.sweep,
     (at) => deleteFinishes.run(at - CREDENTIAL_FINISH_REPLAY_MS),
   ])
   const timer = setInterval(runHourlySweeps, HOUR_MS).unref()

@@ -2,12 +2,12 @@
  * The networks from which people have signed in lately.
  *
  * In each of them an account has a count of sign-in attempts of its own, so that guesses from elsewhere don't keep its
- * owner out. A network is remembered for each account as a digest that only this server can compute: whoever gets a
- * copy of the database doesn't learn from it where people are.
+ * owner out. A network is remembered for each account as a keyed digest: whoever gets a copy of the database doesn't
+ * learn from it where people are.
  */
-import { createHmac } from 'node:crypto'
 import type { Database } from '../database/open-database.ts'
 import { query } from '../database/query.ts'
+import type { KeyedDigest } from './keyed-digest.ts'
 import type { AccountLimits } from './limits.ts'
 
 const ONE_DAY_MS = 24 * 60 * 60_000
@@ -18,7 +18,7 @@ const FORGET_OLDEST = `
 
 export type KnownNetworks = ReturnType<typeof createKnownNetworks>
 
-export function createKnownNetworks(db: Database, now: () => number, limits: AccountLimits, secret: string) {
+export function createKnownNetworks(db: Database, now: () => number, limits: AccountLimits, digestOf: KeyedDigest) {
   const find = query<{ expires_at: number }>(
     db,
     'SELECT expires_at FROM account_known_networks WHERE account_id = ? AND network_hash = ? AND expires_at > ?',
@@ -29,16 +29,14 @@ export function createKnownNetworks(db: Database, now: () => number, limits: Acc
   )
   const forgetOldest = query(db, FORGET_OLDEST)
 
-  function digestOf(accountId: string, clientAddress: string): string {
-    return createHmac('sha256', secret).update(`known network\0${accountId}\0${clientAddress}`).digest('hex')
-  }
+  const networkHash = (accountId: string, clientAddress: string) => digestOf('known network', accountId, clientAddress)
 
   function isKnown(accountId: string, clientAddress: string): boolean {
-    return find.get(accountId, digestOf(accountId, clientAddress), now()) !== undefined
+    return find.get(accountId, networkHash(accountId, clientAddress), now()) !== undefined
   }
 
   function remember(accountId: string, clientAddress: string) {
-    const digest = digestOf(accountId, clientAddress)
+    const digest = networkHash(accountId, clientAddress)
     const expiresAt = now() + limits.knownNetworkTtlMs
     // Most people sign in from the same network all day.
     const remembered = find.get(accountId, digest, now())

@@ -26,6 +26,8 @@ export const ACCOUNT_LIMITS = Object.freeze({
   /** How many starts of one network count among those that all networks have together. */
   signupSharePerNetwork: 3,
   signupPerIp: atMost(20, 60 * MINUTE),
+  /** Enough for all wrong guesses at the codes of these sign-ups. */
+  codeGuessesPerIp: atMost(100, 60 * MINUTE),
   loginPerEmail: atMost(10, 15 * MINUTE),
   /** How long a network counts as known after a sign-in from it. */
   knownNetworkTtlMs: 30 * DAY,

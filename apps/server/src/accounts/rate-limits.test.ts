@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
-import { proving } from '../../test/opaque-client.ts'
+import { proving, registering } from '../../test/opaque-client.ts'
 import { query } from '../database/query.ts'
 import { RateLimitError } from '../http/auth-error.ts'
 import type { AccountSession } from '../http/callers.ts'
@@ -8,6 +8,7 @@ import { anAccountService } from './test/an-account-service.ts'
 
 const MINUTE = 60_000
 const { startLoginRequest } = proving('any')
+const { registrationRequest } = registering('any')
 const session: AccountSession = { tokenHash: '', accountId: 'acct-1', method: 'password', createdAt: 0, fresh: true }
 
 let accounts: ReturnType<typeof anAccountService>
@@ -31,6 +32,13 @@ describe('a limit holds for its whole window, also after a restart', () => {
       5,
       60 * MINUTE,
       (service, n) => service.signupStart({ email: 'ada@example.org' }, `192.0.2.${n}`),
+    ],
+    [
+      'guesses at mailed codes from one client address',
+      100,
+      60 * MINUTE,
+      (service, n) =>
+        service.signupRegister({ email: `person-${n}@example.org`, code: '000000', registrationRequest }, '192.0.2.1'),
     ],
     [
       'sign-in starts from one client address',
@@ -73,7 +81,22 @@ describe('a limit holds for its whole window, also after a restart', () => {
   })
 })
 
-it('forgets client addresses a day after their window, and nothing else', () => {
+it('counts all networks of one IPv6 connection together for mail to strangers, and each alone for sign-ins', async () => {
+  const neighbour = (n: number) => `2001:db8:1:${n}::/64`
+  const ask = (n: number, network: string) =>
+    accounts.service.signupStart({ email: `person-${n}@example.org` }, network)
+  for (let n = 0; n < 20; n++) await ask(n, neighbour(n))
+  await expect(ask(20, neighbour(20))).rejects.toThrow(RateLimitError)
+  expect(await ask(20, '2001:db8:2:1::/64')).toEqual({ ok: true })
+
+  const signIn = (n: number, network: string) =>
+    accounts.service.loginStart({ email: `person-${n}@example.org`, startLoginRequest }, network)
+  for (let n = 0; n < 50; n++) signIn(n, neighbour(1))
+  expect(() => signIn(50, neighbour(1))).toThrow(RateLimitError)
+  expect(signIn(50, neighbour(2))).toHaveProperty('loginId')
+})
+
+it('forgets each count a day after its window', () => {
   const buckets = () => query<{ bucket: string }>(accounts.db, 'SELECT bucket FROM account_rate_limits').all()
   const limit = { max: 1, windowMs: 15 * MINUTE }
   for (const bucket of ['login:ip:192.0.2.1', 'login:email:ada@example.org']) accounts.service.hit(bucket, limit)
@@ -83,7 +106,7 @@ it('forgets client addresses a day after their window, and nothing else', () => 
   accounts.clock.advance(1)
   expect(() => accounts.service.hit('other', limit)).toThrow(RateLimitError)
   accounts.service.hit('another', limit)
-  expect(buckets().map(({ bucket }) => bucket)).toEqual(['another', 'login:email:ada@example.org', 'other'])
+  expect(buckets().map(({ bucket }) => bucket)).toEqual(['another', 'other'])
 })
 
 it('locks nobody out for long when the clock was ahead and is set back', () => {

@@ -4,6 +4,9 @@
  * A window opens at the first hit and lasts its full time; hits beyond the limit are refused and don't count. The
  * windows are stored in the database, so they outlive a restart.
  *
+ * A bucket for an e-mail address is named after the address's keyed digest. So its count can outlast the account: if it
+ * ended with a deletion, whoever had reached the limit would notice.
+ *
  * A bucket can also count how many of its hits came from each client's address, to take those back later. These counts
  * are rows of the same table, with the address added to the bucket's name. They begin anew with each window.
  */
@@ -13,11 +16,8 @@ import { joinOrBegin } from '../database/transaction.ts'
 import { RateLimitError } from '../http/auth-error.ts'
 import type { RateLimit } from './limits.ts'
 
-/** How long the window of a client's address is kept after its end. */
-const ADDRESS_KEPT_MS = 24 * 60 * 60_000
-
-const DELETE_OLD_ADDRESSES = `
-  DELETE FROM account_rate_limits WHERE instr(bucket, ':ip:') > 0 AND window_start + window_ms <= ?`
+/** How long a window is kept after its end. */
+const KEPT_MS = 24 * 60 * 60_000
 
 const COUNT_ATTEMPT = `
   INSERT INTO account_rate_limits (bucket, window_start, count, window_ms) VALUES (?1, ?2, 1, ?3)
@@ -56,10 +56,11 @@ export function createRateLimits(db: Database, now: () => number) {
   )
   const countHit = query(db, 'UPDATE account_rate_limits SET count = count + 1, window_ms = ? WHERE bucket = ?')
   const countAlways = query<{ window_start: number; count: number }>(db, COUNT_ATTEMPT)
+  const uncount = query(db, 'UPDATE account_rate_limits SET count = count - 1 WHERE bucket = ? AND window_start <= ?')
   const countSource = query(db, COUNT_SOURCE)
   const subtractSource = query(db, SUBTRACT_SOURCE)
   const removeSource = query(db, "DELETE FROM account_rate_limits WHERE bucket = ?1 || ':ip:' || ?2")
-  const deleteOldAddresses = query(db, DELETE_OLD_ADDRESSES)
+  const deleteOld = query(db, 'DELETE FROM account_rate_limits WHERE window_start + window_ms <= ?')
 
   /** Returns how many attempts have been counted in the current window. */
   function countOf(bucket: string, { windowMs }: RateLimit): number {
@@ -76,7 +77,7 @@ export function createRateLimits(db: Database, now: () => number) {
   function hit(bucket: string, { max, windowMs }: RateLimit) {
     joinOrBegin(db, () => {
       const at = now()
-      sweepAddresses(at)
+      sweep(at)
       const window = findWindow.get(bucket)
       if (!window || !isOpen(window, windowMs)) {
         openWindow.run(bucket, at, windowMs)
@@ -85,6 +86,11 @@ export function createRateLimits(db: Database, now: () => number) {
         countHit.run(windowMs, bucket)
       }
     })
+  }
+
+  /** Takes back one attempt in each bucket, counted by `hit` at this time, unless another window has begun since. */
+  function takeBackOne(buckets: readonly string[], at: number) {
+    for (const bucket of buckets) uncount.run(bucket, at)
   }
 
   /**
@@ -112,9 +118,9 @@ export function createRateLimits(db: Database, now: () => number) {
     })
   }
 
-  function sweepAddresses(at: number) {
-    deleteOldAddresses.run(at - ADDRESS_KEPT_MS)
+  function sweep(at: number) {
+    deleteOld.run(at - KEPT_MS)
   }
 
-  return { countOf, hit, countAttempt, hitFrom, takeBack, sweepAddresses }
+  return { countOf, hit, takeBackOne, countAttempt, hitFrom, takeBack, sweep }
 }

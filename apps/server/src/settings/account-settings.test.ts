@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, type MockInstance, vi } from 'vitest'
 import { DevOutbox } from '../accounts/mail/dev-outbox.ts'
 import { ResendMailer } from '../accounts/mail/resend-mailer.ts'
+import { openDatabase } from '../database/open-database.ts'
 import { accountSettingsFromEnv } from './account-settings.ts'
 
 let folder: string
@@ -24,20 +25,33 @@ const MAIL = {
 }
 const PRODUCTION = { NODE_ENV: 'production', ORVANE_TAVRA_OPAQUE_SETUP: 'setup', ...MAIL }
 
-it('generates a server setup once and keeps mail in memory when nothing is set', async () => {
-  const dataFolder = join(folder, 'data')
-  const { serverSetup, mailer, devOutbox } = await accountSettingsFromEnv({}, dataFolder)
+it('makes the secrets once and keeps mail in memory when nothing is set', async () => {
+  const place = { db: null, folder: join(folder, 'data') }
+  const { mailer, devOutbox, ...secrets } = await accountSettingsFromEnv({}, place)
   expect(mailer).toBeInstanceOf(DevOutbox)
   expect(devOutbox).toBe(mailer)
-  expect(readFileSync(join(dataFolder, 'opaque-server-setup.txt'), 'utf8')).toBe(serverSetup)
-  const again = await accountSettingsFromEnv({ RESEND_API_KEY: 'a key without a sender' }, dataFolder)
-  expect(again).toMatchObject({ serverSetup, devOutbox: expect.any(DevOutbox) })
+  const files = ['opaque-server-setup.txt', 'two-step-key.txt'].map((name) => join(place.folder, name))
+  expect(files.map((path) => readFileSync(path, 'utf8'))).toEqual([secrets.serverSetup, secrets.twoFactorKey])
+  const again = await accountSettingsFromEnv({ RESEND_API_KEY: 'a key without a sender' }, place)
+  expect(again).toMatchObject({ ...secrets, devOutbox: expect.any(DevOutbox) })
+})
+
+it('takes over the secret of an earlier release, which kept it elsewhere, for the accounts that need it', async () => {
+  const earlierFolder = join(folder, 'earlier')
+  const earlier = await accountSettingsFromEnv({}, { db: null, folder: earlierFolder })
+  using db = openDatabase(':memory:')
+  db.exec('CREATE TABLE accounts (id)')
+  const setupFor = async (name: string) =>
+    (await accountSettingsFromEnv({}, { db, folder: join(folder, name), earlierFolder })).serverSetup
+  expect(await setupFor('new-vault')).not.toBe(earlier.serverSetup)
+  db.exec("INSERT INTO accounts VALUES ('ada')")
+  expect(await setupFor('earlier-vault')).toBe(earlier.serverSetup)
 })
 
 it('takes everything from the environment in production', async () => {
   const sender = 'Our vault <vault@example.org>'
   const env = { ...PRODUCTION, ORVANE_TAVRA_MAIL_FROM: sender, ORVANE_TAVRA_TRUST_PROXY: '1' }
-  const settings = await accountSettingsFromEnv(env, folder)
+  const settings = await accountSettingsFromEnv(env, { db: null, folder })
   expect(settings).toEqual({
     serverSetup: 'setup',
     mailer: expect.any(ResendMailer),
@@ -45,7 +59,7 @@ it('takes everything from the environment in production', async () => {
     twoFactorKey: '',
   })
   expect(warned).not.toHaveBeenCalled()
-  await accountSettingsFromEnv(PRODUCTION, folder)
+  await accountSettingsFromEnv(PRODUCTION, { db: null, folder })
   expect(warned.mock.calls).toEqual([
     [expect.stringContaining('set ORVANE_TAVRA_TRUST_PROXY=1 behind a trusted proxy')],
   ])
@@ -59,5 +73,5 @@ it.each([
   ['the key of the mail provider', { RESEND_API_KEY: '…' }, 'RESEND_API_KEY must be the key of the mail provider'],
   ['the address of a sender', { ORVANE_TAVRA_MAIL_FROM: 'vault' }, 'ORVANE_TAVRA_MAIL_FROM must be an email address'],
 ])('does not start in production without %s', async (_about, env, message) => {
-  await expect(accountSettingsFromEnv({ ...PRODUCTION, ...env }, folder)).rejects.toThrow(message)
+  await expect(accountSettingsFromEnv({ ...PRODUCTION, ...env }, { db: null, folder })).rejects.toThrow(message)
 })

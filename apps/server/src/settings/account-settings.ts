@@ -1,4 +1,3 @@
-import { join } from 'node:path'
 import { AccountService } from '../accounts/account-service.ts'
 import { DevOutbox } from '../accounts/mail/dev-outbox.ts'
 import type { Mailer } from '../accounts/mail/mailer.ts'
@@ -6,7 +5,7 @@ import { ResendMailer } from '../accounts/mail/resend-mailer.ts'
 import { assertServerSetup } from '../accounts/sign-in/opaque-server.ts'
 import { readTwoStepKey } from '../accounts/two-step/authenticator-secrets.ts'
 import type { Environment } from '../lib/environment.ts'
-import { readOrCreatePrivateFile } from '../lib/private-file.ts'
+import { accountSecretsFromEnv, type SecretsPlace } from './account-secrets.ts'
 
 /** An address, alone or behind a name: `Our vault <vault@vault.example>`. */
 const SENDER = /^([^\s<>@]+@[^\s<>@]+|[^<>]*<[^\s<>@]+@[^\s<>@]+>)$/
@@ -19,26 +18,18 @@ export interface AccountSettings {
   twoFactorKey: string
 }
 
-/**
- * Reads and checks the settings of the account service. If they give no OPAQUE server setup, one is generated and kept
- * in `dataFolder`.
- */
-export async function accountSettingsFromEnv(env: Environment, dataFolder: string): Promise<AccountSettings> {
+/** Reads and checks the settings of the account service. Secrets that they don't give are kept in `place`. */
+export async function accountSettingsFromEnv(env: Environment, place: SecretsPlace): Promise<AccountSettings> {
   await AccountService.ready()
   const production = env.NODE_ENV === 'production'
-  const serverSetup = serverSetupFromEnv(env, production, dataFolder)
+  const secrets = accountSecretsFromEnv(env, place)
   const mailer = mailerFromEnv(env, production)
   if (production && env.ORVANE_TAVRA_TRUST_PROXY !== '1') {
     console.warn(
       'Orvane Tavra production rate limits share the proxy IP; set ORVANE_TAVRA_TRUST_PROXY=1 behind a trusted proxy.',
     )
   }
-  return {
-    serverSetup,
-    mailer,
-    devOutbox: mailer instanceof DevOutbox ? mailer : null,
-    twoFactorKey: env.ORVANE_TAVRA_2FA_KEY ?? '',
-  }
+  return { ...secrets, mailer, devOutbox: mailer instanceof DevOutbox ? mailer : null }
 }
 
 /** Refuses damaged secrets. The account service would refuse them too, but only after the database is created. */
@@ -48,12 +39,6 @@ export function assertAccountSecrets({
 }: Pick<AccountSettings, 'serverSetup' | 'twoFactorKey'>) {
   assertServerSetup(serverSetup)
   readTwoStepKey(twoFactorKey)
-}
-
-function serverSetupFromEnv(env: Environment, production: boolean, dataFolder: string): string {
-  if (env.ORVANE_TAVRA_OPAQUE_SETUP) return env.ORVANE_TAVRA_OPAQUE_SETUP
-  if (production) throw new Error('ORVANE_TAVRA_OPAQUE_SETUP is required in production')
-  return readOrCreatePrivateFile(join(dataFolder, 'opaque-server-setup.txt'), AccountService.createServerSetup)
 }
 
 function mailerFromEnv(env: Environment, production: boolean): Mailer {

@@ -8,12 +8,12 @@
 import type { AccountsAuth, AuthConfig, DevTokenAuth } from '../api/auth-config.ts'
 import { type Environment, isExactHttpsOrigin, switchFromEnv } from '../lib/environment.ts'
 import type { CiphertextStore } from '../store/ciphertext-store.ts'
+import type { SecretsPlace } from './account-secrets.ts'
 import { type AccountSettings, accountSettingsFromEnv, assertAccountSecrets } from './account-settings.ts'
 import { accountsSiteFromEnv, delegationFromEnv } from './accounts-site-settings.ts'
 import { agentApprovalCategoriesMode, strictAgentShieldMode } from './agent-settings.ts'
-import { localStore } from './local-store.ts'
+import { localStore, lookAtDatabase } from './local-store.ts'
 import { oidcFromEnv, openIdSwitchesFromEnv } from './openid-settings.ts'
-import { DATA_FOLDER } from './server-settings.ts'
 import { useIntentV2FromEnv } from './signed-use-settings.ts'
 import { WholeAccountService } from './whole-account-service.ts'
 
@@ -25,14 +25,14 @@ export type AuthSettings =
 
 /** In accounts mode `store` holds the accounts. By default it is this process's one default store. */
 export async function authFromEnv(env: Environment = process.env, store?: CiphertextStore): Promise<AuthConfig> {
-  const settings = await authSettingsFromEnv(env)
+  const settings = await lookAtDatabase(env, store, (db) => authSettingsFromEnv(env, { db }))
   if (settings.mode === 'dev-token') return settings
   // Opened only after all settings are checked, so that a wrong setting never creates a database.
   return createAuth(settings, store ?? localStore(env))
 }
 
-/** Checks all settings and opens no database. `folder` keeps the secrets that are generated when none are set. */
-export async function authSettingsFromEnv(env: Environment, folder = DATA_FOLDER): Promise<AuthSettings> {
+/** Checks all settings, and changes nothing in the database. */
+export async function authSettingsFromEnv(env: Environment, place: SecretsPlace): Promise<AuthSettings> {
   const remoteMcp = remoteMcpEnabled(env)
   if (remoteMcp && !isExactHttpsOrigin(env.PUBLIC_ORIGIN)) {
     throw new Error('PUBLIC_ORIGIN must be the exact HTTPS origin when TAVRA_REMOTE_MCP=1')
@@ -52,7 +52,7 @@ export async function authSettingsFromEnv(env: Environment, folder = DATA_FOLDER
   }
   if (mode !== 'accounts') throw new Error(`unknown ORVANE_TAVRA_AUTH: ${mode}`)
 
-  const { devOutbox, ...secrets } = await accountSettingsFromEnv(env, folder)
+  const { devOutbox, ...secrets } = await accountSettingsFromEnv(env, place)
   const v1 = accountsSiteFromEnv(env)
   const openId = openIdSwitchesFromEnv(env)
   const delegation = delegationFromEnv(env, v1, openId)

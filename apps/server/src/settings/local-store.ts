@@ -1,5 +1,6 @@
-import { accessSync, closeSync, constants, fstatSync, mkdirSync, openSync } from 'node:fs'
+import { accessSync, closeSync, constants, existsSync, fstatSync, mkdirSync, openSync } from 'node:fs'
 import { dirname } from 'node:path'
+import { type Database, openDatabase } from '../database/open-database.ts'
 import type { Environment } from '../lib/environment.ts'
 import { CiphertextStore } from '../store/ciphertext-store.ts'
 import { accountMegabytesFromEnv, databasePathFromEnv } from './server-settings.ts'
@@ -18,6 +19,24 @@ export function openLocalStore(env: Environment): CiphertextStore {
   if (fstatSync(file).size === 0) console.warn(`There was no vault yet, so a new, empty one begins in ${path}`)
   closeSync(file)
   return new CiphertextStore(path, undefined, { maxMegabytes })
+}
+
+/**
+ * Lends `look` the database as it was left, before a start upgrades it: that of `store`, or else the file that the settings
+ * name. Null stands for a file that isn't there yet.
+ */
+export async function lookAtDatabase<T>(
+  env: Environment,
+  store: CiphertextStore | undefined,
+  look: (db: Database | null) => T,
+): Promise<Awaited<T>> {
+  if (store) return await look(store.db)
+  const path = databasePathFromEnv(env)
+  if (!existsSync(path)) return await look(null)
+  // SQLite's own error wouldn't name the file.
+  accessSync(path, constants.R_OK | constants.W_OK)
+  using db = openDatabase(path)
+  return await look(db)
 }
 
 let store: CiphertextStore | undefined

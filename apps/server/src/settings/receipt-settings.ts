@@ -1,11 +1,13 @@
 import { createPrivateKey, type KeyObject } from 'node:crypto'
 import { readFileSync } from 'node:fs'
+import { signsKnownReceipts } from '../agents/evidence/receipts/known-signing-key.ts'
 import {
   createReceiptSigner,
   isEd25519,
   isReceiptKeyId,
   type ReceiptSigner,
 } from '../agents/evidence/receipts/receipt-signer.ts'
+import type { Database } from '../database/open-database.ts'
 import type { Environment } from '../lib/environment.ts'
 
 const KEY_FILE = 'ORVANE_TAVRA_RECEIPT_SIGNING_KEY_FILE'
@@ -22,6 +24,14 @@ export function receiptSignerFromEnv(
   const privateKey = readSigningKey(keyFile, readFile)
   if (!isReceiptKeyId(keyId)) throw new Error(`${KEY_ID} must be 1-128 characters of A-Z, a-z, 0-9, . _ : -`)
   return createReceiptSigner({ privateKey, keyId })
+}
+
+/** Refuses a key that would spoil the logs which are there. `db` is null where there is no database yet. */
+export function assertKnownSigner(db: Database | null, signer: ReceiptSigner | null) {
+  if (!db || !signer || signsKnownReceipts(db, signer)) return
+  throw new Error(
+    `${KEY_FILE} isn't the key that has signed the receipts of this vault. With another one, their logs would be unsound for good.`,
+  )
 }
 
 function readSigningKey(path: string, readFile: (path: string) => string | Buffer): KeyObject {

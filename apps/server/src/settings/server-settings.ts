@@ -1,4 +1,4 @@
-import { join } from 'node:path'
+import { dirname, join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { type Environment, isExactOrigin } from '../lib/environment.ts'
 
@@ -53,7 +53,12 @@ export function webOriginFromEnv(env: Environment = process.env): string {
 }
 
 export function databasePathFromEnv(env: Environment): string {
-  return env.ORVANE_TAVRA_DB || join(DATA_FOLDER, 'orvane-tavra.sqlite')
+  return resolve(env.ORVANE_TAVRA_DB || join(DATA_FOLDER, 'orvane-tavra.sqlite'))
+}
+
+/** The folder that a copy of the vault needs: it holds the database, and all secrets that aren't settings. */
+export function dataFolderFromEnv(env: Environment): string {
+  return dirname(databasePathFromEnv(env))
 }
 
 /** How much each account may store. Undefined when the operator leaves it to the store. */

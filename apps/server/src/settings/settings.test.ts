@@ -116,7 +116,7 @@ describe('the authentication settings', () => {
 })
 
 describe('in accounts mode', () => {
-  const env = { ORVANE_TAVRA_OPAQUE_SETUP: '' }
+  const env = { ORVANE_TAVRA_OPAQUE_SETUP: '', ORVANE_TAVRA_2FA_KEY: Buffer.alloc(32).toString('base64') }
   let store: CiphertextStore
   beforeAll(async () => {
     await AccountService.ready()

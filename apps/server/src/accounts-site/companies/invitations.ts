@@ -6,6 +6,8 @@
  */
 import { randomUUID } from 'node:crypto'
 import type { AccountService } from '../../accounts/account-service.ts'
+import { MailOutage } from '../../accounts/mail/mailer.ts'
+import { assertPlainAddress } from '../../accounts/sign-in/email-address.ts'
 import { query } from '../../database/query.ts'
 import { immediate } from '../../database/transaction.ts'
 import { randomToken, sha256Hex } from '../../lib/tokens.ts'
@@ -60,7 +62,9 @@ export function createInvitations(accounts: AccountService, records: CompanyReco
     assertOneOf(role, ['admin', 'member'], 'people are invited as admin or member')
     // The role is also checked before the attempt is counted, so that outsiders can't use up the company's limit.
     records.memberAs(LEADERS, org, actor)
-    countAttempt(accounts, sendBuckets(org, actor))
+    const buckets = sendBuckets(org, actor)
+    const countedAt = now()
+    countAttempt(accounts, buckets)
 
     const id = randomUUID()
     const token = randomToken()
@@ -78,7 +82,15 @@ export function createInvitations(accounts: AccountService, records: CompanyReco
         text: `You have been invited to join a company. Sign in to accept: ${origin}/companies/join#${token}`,
       })
     } catch (error) {
-      immediate(db, () => records.revokeInvite(org, id, actor, now()))
+      immediate(db, () => {
+        records.revokeInvite(org, id, actor, now())
+        // Nobody gets mail, which is no fault of whoever invites.
+        if (error instanceof MailOutage)
+          accounts.takeBackOne(
+            buckets.map(([name]) => name),
+            countedAt,
+          )
+      })
       throw error
     }
     return { ok: true }
@@ -122,5 +134,7 @@ function inviteeAddress(value: unknown): string {
   if (typeof value !== 'string' || value.length > MAX_EMAIL_LENGTH || !EMAIL.test(value)) {
     throw new ValidationError('enter a valid email address')
   }
-  return value.toLowerCase()
+  const email = value.toLowerCase()
+  assertPlainAddress(email)
+  return email
 }

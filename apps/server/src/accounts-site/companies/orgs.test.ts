@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { MailOutage } from '../../accounts/mail/mailer.ts'
 import { anAccountService } from '../../accounts/test/an-account-service.ts'
 import { query } from '../../database/query.ts'
 import type { AuthorityError } from '../common/authority-error.ts'
@@ -233,5 +234,18 @@ describe('attempts are limited', () => {
     expect(await refusal(() => invite('ida'))).toEqual(['rate_limited', 3600])
     expect(await outcome(() => invite('ida', 'member', org, 'eve'))).toBe('org_not_found')
     expect(accounts.outbox.messages).toHaveLength(20)
+  })
+
+  it('for inviting, without the mails that could not be sent since nobody gets any', async () => {
+    const send = vi.spyOn(accounts.outbox, 'send').mockRejectedValue(new MailOutage())
+    for (let n = 0; n < 25; n++) expect(await outcome(() => invite('ida'))).toBe('MailOutage')
+    send.mockRestore()
+    for (let n = 0; n < 20; n++) expect(await outcome(() => invite('ida'))).toBe('accepted')
+  })
+
+  it('for the ways to write one address: one', async () => {
+    expect(await outcome(() => orgs.invite(org, 'olga', 'x1<ida@example.org>', 'member', ORIGIN))).toBe(
+      'ValidationError',
+    )
   })
 })

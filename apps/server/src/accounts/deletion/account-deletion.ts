@@ -25,7 +25,7 @@ export function createAccountDeletion(context: AccountContext) {
       if (!account) throw new AuthError()
       countSignInAttempt(context, clientAddress, account.email)
 
-      const identifier = credentialIdentifier(accountId, 'password')
+      const identifier = credentialIdentifier(account.identifier, 'password')
       const { serverLoginState, loginResponse } = opaque.startLogin(
         identifier,
         account.password_record,

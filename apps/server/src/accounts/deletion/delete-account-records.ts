@@ -1,5 +1,6 @@
 import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
+import { voidProofs } from '../sign-in/proofs.ts'
 
 const TABLES_BY_ACCOUNT = [
   'account_sessions',
@@ -8,7 +9,6 @@ const TABLES_BY_ACCOUNT = [
   'account_used_codes',
   'account_recovery_codes',
   'account_credential_finishes',
-  'account_login_states',
   'account_pending_signups',
 ]
 const TABLES_BY_EMAIL = ['account_pending_signups', 'account_email_codes']
@@ -21,14 +21,9 @@ export function deleteAccountRecords(db: Database, accountId: string) {
 
   for (const table of TABLES_BY_ACCOUNT) query(db, `DELETE FROM ${table} WHERE account_id = ?`).run(accountId)
   for (const table of TABLES_BY_EMAIL) query(db, `DELETE FROM ${table} WHERE email = ?`).run(email)
-  query(db, 'DELETE FROM account_rate_limits WHERE bucket IN (?, ?, ?, ?)').run(
-    `signup:email:${email}`,
-    `login:email:${email}`,
-    `sessions:list:account:${accountId}`,
-    `sessions:revoke:account:${accountId}`,
-  )
-  // The counts of single addresses: their names go on with ":ip:" and the address, and ";" is the sign after ":".
-  const deleteAddresses = "DELETE FROM account_rate_limits WHERE bucket > ?1 || ':ip:' AND bucket < ?1 || ':ip;'"
-  for (const what of ['signup', 'login']) query(db, deleteAddresses).run(`${what}:email:${email}`)
+  for (const what of ['list', 'revoke']) {
+    query(db, 'DELETE FROM account_rate_limits WHERE bucket = ?').run(`sessions:${what}:account:${accountId}`)
+  }
+  voidProofs(db, accountId)
   query(db, 'DELETE FROM accounts WHERE id = ?').run(accountId)
 }

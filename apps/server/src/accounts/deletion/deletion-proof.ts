@@ -52,7 +52,7 @@ export function createDeletionProof(context: AccountContext, store: CiphertextSt
       countSignInAttempt(context, clientAddress, account.email)
       for (const app of apps) assertGeneration(accountId, app, binding.expected[app] ?? null)
 
-      const identifier = credentialIdentifier(accountId, 'password')
+      const identifier = credentialIdentifier(account.identifier, 'password')
       const { serverLoginState, loginResponse } = opaque.startLogin(
         identifier,
         account.password_record,

@@ -3,6 +3,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
 import { DevOutbox } from './dev-outbox.ts'
+import { MailOutage } from './mailer.ts'
 import { ResendMailer } from './resend-mailer.ts'
 
 const message = { to: 'ada@example.org', subject: 'Hello', text: 'Hello, Ada.' }
@@ -38,13 +39,22 @@ describe('the mail provider', () => {
   })
 
   it.each([
-    ['refuses it', 422, 'mail provider returned HTTP 422', 'the provider answered with status 422'],
-    ['sends it elsewhere', 307, 'fetch failed', "the provider can't be reached (Error)"],
+    ['refuses it', 422, new Error('mail provider returned HTTP 422'), 'the provider answered with status 422'],
+    ['gets too much', 429, new Error('mail provider returned HTTP 429'), 'the provider answered with status 429'],
+    [
+      'refuses the key',
+      401,
+      new MailOutage('mail provider returned HTTP 401'),
+      'the provider answered with status 401',
+    ],
+    ['has failed', 503, new MailOutage('mail provider returned HTTP 503'), 'the provider answered with status 503'],
+    ['sends it elsewhere', 307, new MailOutage('fetch failed'), "the provider can't be reached (Error)"],
   ])('fails the send when it %s, and the log says so', async (_about, answer, failure, reason) => {
     const logged = vi.spyOn(console, 'error').mockReturnValue()
     status = answer
     const before = received.length
-    await expect(mailer.send(message)).rejects.toThrow(failure)
+    const { name, message: text } = await mailer.send(message).catch((error) => error)
+    expect([name, text]).toEqual([failure.name, failure.message])
     expect(received).toHaveLength(before + 1)
     expect(logged.mock.calls).toEqual([[`Mail couldn't be sent: ${reason}`]])
     logged.mockRestore()

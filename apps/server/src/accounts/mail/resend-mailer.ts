@@ -1,7 +1,8 @@
 import { errorName } from '../../lib/error-name.ts'
-import type { Mailer, Message } from './mailer.ts'
+import { type Mailer, MailOutage, type Message } from './mailer.ts'
 
-const SEND_DEADLINE_MS = 10_000
+/** Longer than the ten seconds after which a connection that can't be made fails by itself: then nothing was sent. */
+const SEND_DEADLINE_MS = 15_000
 
 interface ResendMailerOptions {
   apiKey: string
@@ -39,11 +40,21 @@ export class ResendMailer implements Mailer {
       signal: AbortSignal.timeout(SEND_DEADLINE_MS),
     }).catch((error) => {
       console.error(`Mail couldn't be sent: the provider can't be reached (${errorName(error.cause ?? error)})`)
-      throw error
+      // A provider that is only slow may have sent it.
+      throw error.name === 'TimeoutError' ? error : new MailOutage(error.message, { cause: error })
     })
     await response.body?.cancel()
     if (response.ok) return
     console.error(`Mail couldn't be sent: the provider answered with status ${response.status}`)
-    throw new Error(`mail provider returned HTTP ${response.status}`)
+    const failure = isOutage(response.status) ? MailOutage : Error
+    throw new failure(`mail provider returned HTTP ${response.status}`)
   }
+}
+
+/**
+ * Whether the provider sends nobody's mail: the key, the bill, the sender or the API's address is wrong (401 to 405), or the
+ * provider itself has failed. With any other status a stranger may have caused it, by the address or by too many mails.
+ */
+function isOutage(status: number): boolean {
+  return (status >= 401 && status <= 405) || status >= 500
 }

@@ -24,6 +24,10 @@ export function assertCode(value: unknown): string {
   return code
 }
 
+export function newCode(): string {
+  return String(randomInt(1_000_000)).padStart(6, '0')
+}
+
 export function wrongCode(): AuthError {
   return new AuthError('that code is wrong or has expired', 400, 'invalid_code')
 }
@@ -37,7 +41,7 @@ export function wrongCode(): AuthError {
  */
 export function createMailedCodes(db: Database, now: () => number, limits: AccountLimits) {
   const find = query<CodeRow>(db, 'SELECT * FROM account_email_codes WHERE email = ? AND purpose = ?')
-  const save = query(
+  const saveCode = query(
     db,
     `INSERT OR REPLACE INTO account_email_codes (email, purpose, salt, code_hash, expires_at, asked_by)
      VALUES (?, ?, ?, ?, ?, ?)`,
@@ -45,14 +49,13 @@ export function createMailedCodes(db: Database, now: () => number, limits: Accou
   const saveGuesses = query(db, 'UPDATE account_email_codes SET guessed_by = ? WHERE email = ? AND purpose = ?')
   const remove = query(db, 'DELETE FROM account_email_codes WHERE email = ? AND purpose = ?')
 
-  function issue(email: string, purpose: Purpose, clientAddress: string): string {
-    const code = String(randomInt(1_000_000)).padStart(6, '0')
+  /** From now on, this code proves the address. */
+  function save(email: string, purpose: Purpose, code: string, clientAddress: string) {
     const salt = randomToken()
     const replaced = find.get(email, purpose)
     const earlierAskers: string[] = replaced && replaced.expires_at > now() ? JSON.parse(replaced.asked_by) : []
     const askers = JSON.stringify([...new Set([...earlierAskers, clientAddress])])
-    save.run(email, purpose, salt, digestOf(salt, code), now() + limits.codeTtlMs, askers)
-    return code
+    saveCode.run(email, purpose, salt, digestOf(salt, code), now() + limits.codeTtlMs, askers)
   }
 
   /** Uses the code up, or counts a wrong guess and refuses. The caller has to commit also when this refuses. */
@@ -75,7 +78,7 @@ export function createMailedCodes(db: Database, now: () => number, limits: Accou
     return !askers.includes(clientAddress) && byOthers.length >= limits.codeAttemptsOfOthers
   }
 
-  return { issue, check }
+  return { save, check }
 }
 
 function digestOf(salt: string, code: string): string {

@@ -29,13 +29,21 @@ interface ProofStart {
   binding?: string
 }
 
+/** Turns the proofs of an account that is deleted into proofs that can't succeed. */
+export function voidProofs(db: Database, accountId: string) {
+  query(db, 'UPDATE account_login_states SET account_id = NULL, session_token_hash = NULL WHERE account_id = ?').run(
+    accountId,
+  )
+}
+
 export type Proofs = ReturnType<typeof createProofs>
 
 /**
  * Proofs under way: of a password, of a Recovery Key, of a second step.
  *
  * The client finishes a proof under an id of which only the digest is stored. Each proof is bound to the credentials
- * that the account had at its start.
+ * that the account had at its start. When these change or the account is deleted, the proof stays until it is finished or
+ * expires: without it the finish would be refused much sooner, which would tell whoever has started it.
  */
 export function createProofs(db: Database, now: () => number, limits: AccountLimits, accounts: AccountRecords) {
   const findProof = query<ProofRow>(db, 'SELECT * FROM account_login_states WHERE id_hash = ?')
@@ -68,7 +76,8 @@ export function createProofs(db: Database, now: () => number, limits: AccountLim
 
   /** Returns the account of a proof, unless the proof has expired or the credentials have changed since its start. */
   function accountOf(proof: ProofRow): AccountRow | undefined {
-    const account = proof.account_id === null ? undefined : accounts.byId(proof.account_id)
+    // Also looked up for a proof without an account, so that it takes the same time.
+    const account = accounts.byId(proof.account_id ?? '')
     const isCurrent = proof.expires_at > now() && proof.credential_revision === account?.credential_revision
     return isCurrent ? account : undefined
   }

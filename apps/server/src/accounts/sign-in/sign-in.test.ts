@@ -140,6 +140,21 @@ describe('the count of attempts', () => {
     expect(found).toBe(40)
   })
 
+  it('goes on when the account is deleted, so that nobody learns of that by the limit', async () => {
+    const { accountId } = await accounts.signUp('leaving@example.org')
+    expect(guesses('guesser', 'leaving@example.org')).toBe(10)
+    accounts.service.deleteAccount(accountId)
+    expect(attempt('guesser', 'wrong', 'leaving@example.org')).toMatch(RATE_LIMITED)
+  })
+
+  it('can not be reached with an address made up to look like it', () => {
+    expect(attempt('home', PASSWORD)).toBe('accepted')
+    for (const ending of [':ip:home', ':ip:home:known', ':known:ip:home']) {
+      expect(guesses('guesser', EMAIL + ending)).toBe(10)
+    }
+    expect(attempt('home', PASSWORD)).toBe('accepted')
+  })
+
   it('begins anew with each window, also for what a sign-in takes back', () => {
     expect(attempt('guesser', 'wrong')).toBe(UNAUTHORISED)
     accounts.clock.advance(14 * 60_000)

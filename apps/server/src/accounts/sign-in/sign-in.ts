@@ -10,7 +10,7 @@ import { AuthError } from '../../http/auth-error.ts'
 import { type PlainObject, ValidationError } from '../../validate/checks.ts'
 import { type AccountContext, countSignInAttempt, endSignInCount, keepingRefusals } from '../account-context.ts'
 import { normaliseEmail } from './email-address.ts'
-import { assertOpaqueMessage, credentialIdentifier } from './opaque-server.ts'
+import { addressIdentifier, assertOpaqueMessage, credentialIdentifier } from './opaque-server.ts'
 import type { SignInKind } from './proofs.ts'
 
 interface SecondStep {
@@ -19,7 +19,7 @@ interface SecondStep {
 }
 
 export function createSignIn(context: AccountContext, hasTwoStep: (accountId: string) => boolean) {
-  const { db, opaque, accounts, proofs, sessions, sweep } = context
+  const { db, opaque, accounts, proofs, sessions, serverSetup, sweep } = context
 
   function start(body: PlainObject, clientAddress: string) {
     const email = normaliseEmail(body.email)
@@ -33,7 +33,7 @@ export function createSignIn(context: AccountContext, hasTwoStep: (accountId: st
 
       const account = accounts.byEmail(email)
       const record = (kind === 'recovery' ? account?.recovery_record : account?.password_record) ?? null
-      const identifier = credentialIdentifier(account?.id ?? `unknown:${email}`, kind)
+      const identifier = credentialIdentifier(account?.identifier ?? addressIdentifier(email), kind)
       const { serverLoginState, loginResponse } = opaque.startLogin(identifier, record, startLoginRequest)
       const loginId = proofs.start({ kind, account: record ? account : undefined, serverState: serverLoginState })
       return { loginId, loginResponse }
@@ -53,6 +53,7 @@ export function createSignIn(context: AccountContext, hasTwoStep: (accountId: st
       const isProven = opaque.isProven(proof.server_state, finishLoginRequest)
       const account = proofs.accountOf(proof)
       if (!isProven || !account) throw new AuthError()
+      serverSetup.noteProof(account.id)
 
       if (hasTwoStep(account.id)) {
         // The second step issues the session, and notes in it how the person signed in.

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { registering } from '../../../test/opaque-client.ts'
+import { MailOutage } from '../mail/mailer.ts'
 import { anAccountService, refusal } from '../test/an-account-service.ts'
 
 const WRONG_CODE = '400 invalid_code: that code is wrong or has expired'
@@ -43,8 +44,35 @@ describe('sign-up', () => {
     ['two at signs', { email: 'a@b@c.org' }, 'enter a valid email address'],
     ['a domain that ends with its only dot', { email: 'a@b.' }, 'enter a valid email address'],
     ['an address of 255 characters', { email: `${'a'.repeat(249)}@b.org` }, 'enter a valid email address'],
+    ['an address behind a name', { email: 'x1<ada@example.org>' }, 'enter a valid email address'],
+    ['a list', { email: 'x1,ada@example.org' }, 'enter a valid email address'],
+    ['quotes', { email: '"ada"@example.org' }, 'enter a valid email address'],
+    ['a comment', { email: 'ada(1)@example.org' }, 'enter a valid email address'],
+    ['a control character', { email: 'ada\u0000@example.org' }, 'enter a valid email address'],
+    ['a sign that nobody sees', { email: 'ada@exam\u00adple.org' }, 'enter a valid email address'],
+    ['letters that count as others', { email: 'ada@ｅxample.org' }, 'enter a valid email address'],
+    ['the same before the at sign', { email: 'ａda@example.org' }, 'enter a valid email address'],
+    ['a way through another server', { email: 'ada%example.org@relay.example' }, 'enter a valid email address'],
+    ['an older form of that', { email: 'example.org!ada@relay.example' }, 'enter a valid email address'],
+    ['a dot at the end', { email: 'ada@example.org.' }, 'enter a valid email address'],
+    ['an IP address', { email: 'ada@[192.0.2.7]' }, 'enter a valid email address'],
   ])('refuses an address: %s', async (_about, body, message) => {
     await expect(accounts.service.signupStart(body)).rejects.toThrow(message)
+  })
+
+  it.each([
+    "o'ada+vault_1@mail.example.co.uk",
+    'ada..lovelace@example.org',
+    'zoë@bücher.example',
+    'ada@xn--bcher-kva.example',
+  ])('takes %s', async (email) => {
+    expect(await accounts.signUp(email)).toHaveProperty('sessionToken')
+  })
+
+  it('still lets people in whose address it would no longer take', async () => {
+    await accounts.signUp('ada@example.org')
+    accounts.db.exec(`UPDATE accounts SET email = '"ada"@example.org'`)
+    expect(accounts.signIn('"Ada"@example.org')).toHaveProperty('sessionToken')
   })
 
   it('answers the same for an address that has an account, and tells only its owner', async () => {
@@ -55,21 +83,6 @@ describe('sign-up', () => {
       text: expect.not.stringMatching(/\d{6}/),
     })
     expect(refusal(() => register('ada@example.org', '000000'))).toBe(WRONG_CODE)
-  })
-
-  it('fails when the mail can not be handed over, and the code stays good', async () => {
-    const sent: string[] = []
-    const mailer = {
-      async send({ subject }: { subject: string }) {
-        sent.push(subject.split(': ')[1]!)
-        throw new Error('mail provider returned HTTP 422')
-      },
-    }
-    const failing = anAccountService({ mailer })
-    await expect(failing.service.signupStart({ email: 'ada@example.org' })).rejects.toThrow('HTTP 422')
-    const body = { email: 'ada@example.org', code: sent[0], registrationRequest }
-    expect(failing.service.signupRegister(body)).toHaveProperty('signupId')
-    failing.close()
   })
 
   it('lets one of two sign-ups of an address win', async () => {
@@ -177,11 +190,55 @@ describe('a mailed code', () => {
   })
 })
 
+describe('a mail that can not be handed over', () => {
+  const codes: string[] = []
+  let failure: Error | null
+  const mailer = {
+    async send({ subject }: { subject: string }) {
+      codes.push(subject.split(': ')[1]!)
+      if (failure) throw failure
+    },
+  }
+  beforeEach(() => {
+    accounts.close()
+    accounts = anAccountService({ mailer })
+  })
+  const ask = (email: string) =>
+    accounts.service.signupStart({ email }, '192.0.2.1').then(
+      () => 'sent',
+      ({ code }) => code,
+    )
+
+  it('takes no tries away while nobody gets any, and leaves no code that could be guessed', async () => {
+    accounts.signUpAsBefore('ada@example.org')
+    failure = null
+    await ask('eve@example.org')
+    failure = new MailOutage()
+    for (let count = 0; count < 25; count++) {
+      expect(await ask('ada@example.org')).toBe('mail_not_sent')
+      expect(await ask('eve@example.org')).toBe('mail_not_sent')
+    }
+    expect(refusal(() => register('eve@example.org', codes.at(-1)))).toBe(WRONG_CODE)
+    expect(refusal(() => register('eve@example.org', codes[0]))).toBe('accepted')
+
+    failure = null
+    for (let count = 0; count < 4; count++) expect(await ask('eve@example.org')).toBe('sent')
+    expect(await ask('eve@example.org')).toBe('rate_limited')
+  })
+
+  it('counts where whoever asked for it may be the reason, and its code stays good', async () => {
+    failure = new Error('mail provider returned HTTP 422')
+    for (let count = 0; count < 20; count++) expect(await ask(`ada-${count}@example.org`)).toBe('mail_not_sent')
+    expect(await ask('ada@example.org')).toBe('rate_limited')
+    expect(register('ada-19@example.org', codes.at(-1))).toHaveProperty('signupId')
+  })
+})
+
 describe('the mail that an address gets in an hour', () => {
-  const ask = (network: string) => accounts.service.signupStart({ email: 'ada@example.org' }, network)
-  async function askUntilRefused(network: string) {
+  const ask = (network: string, email = 'ada@example.org') => accounts.service.signupStart({ email }, network)
+  async function askUntilRefused(network: string, spell?: (count: number) => string) {
     let count = 0
-    while (await ask(network).catch(() => null)) count++
+    while (await ask(network, spell?.(count)).catch(() => null)) count++
     return count
   }
 
@@ -192,12 +249,22 @@ describe('the mail that an address gets in an hour', () => {
     await expect(ask('home')).rejects.toThrow('too many attempts')
   })
 
-  it('stays little, however many networks ask', async () => {
+  it.each([
+    ['the address', () => 'ada@example.org'],
+    ['other words behind a plus', (count: number) => `ada+${count}+a@example.org`],
+    ['both ways to write the domain', (count: number) => `ada@${count % 2 ? 'bücher' : 'xn--bcher-kva'}.example`],
+  ])('stays little, however many networks ask, with %s', async (_about, spell) => {
     let mails = 0
     for (let round = 0; round < 2; round++) {
-      for (let network = 0; network < 10; network++) mails += await askUntilRefused(`stranger-${network}`)
+      for (let network = 0; network < 10; network++) mails += await askUntilRefused(`stranger-${network}`, spell)
     }
     expect(mails).toBe(7)
     expect(accounts.outbox.messages).toHaveLength(7)
+  })
+
+  it('goes to the address as typed, and counts a plus in the first place as a name of its own', async () => {
+    for (let count = 0; count < 8; count++) await ask(`home-${count}`, `+${count}@example.org`)
+    await ask('home', 'Ada+Shop@example.org')
+    expect(accounts.outbox.messages.map(({ to }) => to).slice(-2)).toEqual(['+7@example.org', 'ada+shop@example.org'])
   })
 })

@@ -64,7 +64,7 @@ export function periodOfCode(
   }
 }
 
-function openSecret(key: Buffer | null, accountId: string, sealed: SealedSecret): Buffer {
+export function openSecret(key: Buffer | null, accountId: string, sealed: SealedSecret): Buffer {
   const decipher = createDecipheriv('aes-256-gcm', configured(key), sealed.secret_iv, { authTagLength: TAG_BYTES })
   if (sealed.secret_tag.length !== TAG_BYTES) throw new Error('invalid 2FA secret tag')
   decipher.setAAD(Buffer.from(accountId)).setAuthTag(sealed.secret_tag)

@@ -13,6 +13,7 @@ import type { AccountSession } from '../../http/callers.ts'
 import { requireFresh } from '../../http/fresh.ts'
 import { type PlainObject, ValidationError } from '../../validate/checks.ts'
 import { type AccountContext, countSignInAttempt, endSignInCount, keepingRefusals } from '../account-context.ts'
+import { assertTwoStepKey } from '../server-secrets.ts'
 import type { SignInKind } from '../sign-in/proofs.ts'
 import { authenticatorLink, newSecret, periodOfCode, type SealedSecret, sealSecret } from './authenticator-secrets.ts'
 import { createRecoveryCodes } from './recovery-codes.ts'
@@ -60,6 +61,7 @@ export function createTwoStep(context: AccountContext, key: Buffer | null) {
     requireFresh(session)
     return keepingRefusals(db, () => {
       assertCurrentCode(session.accountId, 0, body.code, clientAddress)
+      assertTwoStepKey(db, key)
       enable.run(session.accountId)
       return { recoveryCodes: recoveryCodes.replace(session.accountId) }
     })

@@ -7,12 +7,15 @@ import { createAgentTables } from './agent-tables/create-agent-tables.ts'
 import { createDeletedVaultTable } from './deleted-vault-table.ts'
 import { createFirstTables } from './first-tables.ts'
 import { createGuessTables } from './guess-tables.ts'
+import { createLargeGrantIndex } from './large-grant-index.ts'
 import { createLiveItemIndex } from './live-item-index.ts'
 import { createNewestChangeIndexes } from './newest-change-indexes.ts'
+import { addOpaqueIdentifiers } from './opaque-identifiers.ts'
 import { createReceiptAgentIndex } from './receipt-agent-index.ts'
 import { addRefreshChain } from './refresh-chain-column.ts'
 import { addRefreshKey } from './refresh-key-column.ts'
 import { createRelayRouteTable } from './relay-route-table.ts'
+import { createServerSetupTable } from './server-setup-table.ts'
 import { createShareListIndexes } from './share-list-indexes.ts'
 import { createSharerIndexes } from './sharer-indexes.ts'
 import { createVaultEnrolment } from './vault-enrolment.ts'
@@ -42,6 +45,9 @@ export const SCHEMA_STEPS: readonly SchemaStep[] = [
   createNewestChangeIndexes, // 13
   createRelayRouteTable, // 14
   createAgentListIndexes, // 15
+  createServerSetupTable, // 16
+  addOpaqueIdentifiers, // 17
+  createLargeGrantIndex, // 18
 ]
 
 const LATER_RELEASE =

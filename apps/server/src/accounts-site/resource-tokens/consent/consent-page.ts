@@ -1,9 +1,10 @@
 /**
  * The page on which a person allows or denies what a client asks for.
  *
- * Strangers wrote the values that it shows, so every value is escaped. The page runs no script, loads nothing but its
- * own stylesheet and can't be put into a frame.
+ * Strangers wrote the values that it shows, so every value is escaped. The page runs only its own script, loads nothing
+ * but its own stylesheet and can't be put into a frame.
  */
+import { createHash } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import type { Answer } from '../../../http/answers.ts'
 import { isLoopback } from '../../../oauth/redirect-uris.ts'
@@ -22,10 +23,36 @@ interface Question {
 export const CONSENT_STYLES_PATH = '/oidc/consent.css'
 
 /**
+ * Lets a press on "Allow" count only once the question has been in front for a second. Another site can bring it there
+ * between the two presses of a double click. Without scripts, "Allow" stays off.
+ *
+ * While it waits, the button isn't disabled but only says so: otherwise it would lose the keyboard's focus.
+ */
+const SCRIPT = `
+const allow = document.querySelector('[value=allow]')
+let timer
+function beginAnew() {
+  clearTimeout(timer)
+  allow.setAttribute('aria-disabled', 'true')
+  timer = setTimeout(() => allow.removeAttribute('aria-disabled'), 1000)
+}
+allow.addEventListener('click', (event) => {
+  if (allow.hasAttribute('aria-disabled')) event.preventDefault()
+})
+beginAnew()
+allow.disabled = false
+document.getElementById('no-scripts').remove()
+addEventListener('focus', beginAnew)
+addEventListener('pageshow', beginAnew)
+document.addEventListener('visibilitychange', beginAnew)
+`
+const SCRIPT_HASH = createHash('sha256').update(SCRIPT).digest('base64')
+
+/**
  * There is no `form-action`: Chromium would apply it to every redirect after the form, also those of the client's own
  * site, and this server doesn't know where they lead.
  */
-const POLICY = "default-src 'none'; style-src 'self'; img-src data:; base-uri 'none'; frame-ancestors 'none'"
+const POLICY = `default-src 'none'; script-src 'sha256-${SCRIPT_HASH}'; style-src 'self'; img-src data:; base-uri 'none'; frame-ancestors 'none'`
 
 /** Without it, browsers ask for /favicon.ico, which the policy forbids. */
 const EMPTY_ICON = '<link rel="icon" href="data:,">'
@@ -55,9 +82,11 @@ export function consentPage({ name, redirectUri, resource, scopes, action, csrfT
     <form method="post" action="${escaped(action)}">
       <input type="hidden" name="csrf" value="${escaped(csrfToken)}">
       <button name="answer" value="deny">Deny</button>
-      <button name="answer" value="allow">Allow</button>
+      <button name="answer" value="allow" disabled>Allow</button>
     </form>
+    <p id="no-scripts">To allow this, let your browser run scripts here, and load the page again.</p>
   </main>
+  <script>${SCRIPT}</script>
 </body>
 </html>
 `

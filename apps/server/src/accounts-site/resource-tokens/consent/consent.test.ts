@@ -41,8 +41,8 @@ describe('somebody who is signed in', () => {
     const { headers, body } = await ada.read(path)
     expect(body).toContain('&lt;b&gt;&quot;Ada&#39;s&quot; &amp; co&lt;/b&gt;')
     for (const shown of ['app.example<', PLANS, '<dd>plan</dd><dd>read</dd>']) expect(body).toContain(shown)
-    expect(headers.get('content-security-policy')).toBe(
-      "default-src 'none'; style-src 'self'; img-src data:; base-uri 'none'; frame-ancestors 'none'",
+    expect(headers.get('content-security-policy')).toMatch(
+      /^default-src 'none'; script-src 'sha256-\S+'; style-src 'self'; img-src data:; base-uri 'none'; frame-ancestors 'none'$/,
     )
     expect(body).toContain('<link rel="icon" href="data:,">')
     const styles = await site.send('/oidc/consent.css')
