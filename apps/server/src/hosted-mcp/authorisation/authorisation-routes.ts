@@ -13,8 +13,11 @@ import { USER_ONLY } from '../../http/callers.ts'
 import { type FailureRow, failure } from '../../http/failures.ts'
 import { ANYBODY, route } from '../../http/routes.ts'
 import { invalidRequest, OAuthError } from '../../oauth/oauth-error.ts'
-import { isPlainObject } from '../../validate/checks.ts'
+import { isPlainObject, type PlainObject } from '../../validate/checks.ts'
+import { isLoopbackRedirect } from '../clients/hosted-redirects.ts'
+import { UnfetchedDocument } from '../clients/metadata-clients.ts'
 import type { RemoteMcp } from '../remote-mcp.ts'
+import { refusalPage } from './consent/refusal-page.ts'
 
 interface AuthorisationServices {
   remoteMcp: RemoteMcp
@@ -54,14 +57,19 @@ async function register({ request, address, remoteMcp }: Asked) {
 
 /** Sends the browser on to the page that asks the owner. */
 async function askOwner(asked: Asked): Promise<Answer> {
-  const parameters = await readRequest(asked)
-  const headers = {
-    location: asked.remoteMcp.consentUrl(parameters),
-    'cache-control': 'no-store',
-    'content-security-policy': "frame-ancestors 'none'",
-    'x-frame-options': 'DENY',
+  try {
+    const headers = {
+      location: asked.remoteMcp.consentUrl(await readRequest(asked)),
+      'cache-control': 'no-store',
+      'content-security-policy': "frame-ancestors 'none'",
+      'x-frame-options': 'DENY',
+    }
+    return { status: 302, headers, cors: false }
+  } catch (error) {
+    const isForPerson = asked.request.headers.accept?.includes('text/html')
+    if (isForPerson && error instanceof OAuthError) return refusalPage(error)
+    throw error
   }
-  return { status: 302, headers, cors: false }
 }
 
 async function describeClient(asked: Asked) {
@@ -77,7 +85,9 @@ async function decide(asked: CallerRequest & AuthorisationServices) {
   const { remoteMcp, principal } = asked
   const body = await readCallerJson(asked)
   const decision = isPlainObject(body) ? body : {}
-  await remoteMcp.prepareClient(decision.client_id, principal.userId)
+  await remoteMcp.prepareClient(decision.client_id, principal.userId).catch((error) => {
+    if (!needsNoDocument(error, decision)) throw error
+  })
   if (decision.decision === 'deny') return json(200, { redirectTo: remoteMcp.deny(decision) })
   if (decision.decision !== 'approve') throw new AuthError('connection denied', 403, 'access_denied')
   // Asked for only now: the session may have ended while the client was prepared.
@@ -93,7 +103,16 @@ async function readRequest({ query, remoteMcp }: Asked): Promise<Record<string, 
   }
   await remoteMcp.prepareClient(parameters.client_id, null).catch((error) => {
     // Strangers have used up the fetches of this minute. The owner is asked all the same: their decision brings its own.
-    if (error.code !== 'slow_down') throw error
+    if (error.code !== 'slow_down' && !needsNoDocument(error, parameters)) throw error
   })
   return parameters
+}
+
+/**
+ * Whether a client may connect although its document couldn't be fetched, as when this server has no internet. That holds
+ * for programs on the person's own device: anybody can register one with the same redirect, so nothing rests on the
+ * document.
+ */
+function needsNoDocument(error: unknown, { redirect_uri: redirectUri }: PlainObject): boolean {
+  return error instanceof UnfetchedDocument && isLoopbackRedirect(redirectUri)
 }

@@ -1,3 +1,4 @@
+import { wholeNetworkOf } from '../../lib/network-of.ts'
 import { OAuthError } from '../../oauth/oauth-error.ts'
 import { isPlainObject } from '../../validate/checks.ts'
 import { shownName } from '../clients/client-name.ts'
@@ -30,11 +31,6 @@ export function createClientRegistration(clients: RegisteredClients, now: () => 
       response_types: ['code'],
     }
   }
-}
-
-/** Whoever has an IPv6 connection often has 65,536 networks (a /48). These count as one. */
-function wholeNetworkOf(address: string): string {
-  return address.split(':', 3).join(':')
 }
 
 function areRedirects(value: unknown): value is string[] {

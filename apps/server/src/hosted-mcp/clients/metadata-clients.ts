@@ -15,6 +15,13 @@ const KNOWN_MS = 60 * 60_000
 const FETCHES_FOR_STRANGERS = 20
 const FETCHES_OF_OWNER = 5
 
+/** What went wrong isn't told: it would show a stranger what this server can reach. */
+export class UnfetchedDocument extends OAuthError {
+  constructor() {
+    super('invalid_client_metadata', 'The client metadata document could not be fetched')
+  }
+}
+
 /** Clients that are known by the address of a document. Each document is fetched once an hour at most. */
 export function createMetadataClients(now: () => number, fetchDocument: FetchClientMetadata) {
   const known = new Map<string, KnownClient>()
@@ -48,8 +55,7 @@ export function createMetadataClients(now: () => number, fetchDocument: FetchCli
 
   async function fetchClient(url: URL) {
     const document = await fetchDocument(url).catch(() => {
-      // What went wrong isn't told: it would show a stranger what this server can reach.
-      throw invalidMetadata('The client metadata document could not be fetched')
+      throw new UnfetchedDocument()
     })
     try {
       remember(clientFromMetadataDocument(url, document))

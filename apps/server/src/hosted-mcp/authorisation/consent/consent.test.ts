@@ -8,11 +8,14 @@ const WRONG_REDIRECT = '400 invalid_request: Invalid OAuth redirect URI'
 const WRONG_REQUEST = '400 invalid_request: Invalid OAuth request'
 const WITHOUT_PKCE = '400 invalid_request: PKCE S256 is required'
 const WRONG_SCOPE = '400 invalid_scope: Only the mcp scope is supported'
+const UNFETCHED = '400 invalid_client_metadata: The client metadata document could not be fetched'
+const UNREACHABLE = 'https://unreachable.example'
 const WRONG_RESOURCE = '400 invalid_target: The requested resource is not served by this authorisation server'
 
 let server: HostedServer
-/** The document that every site has about its client. */
+/** The document that every site has about its client, but for one that this server can't reach. */
 async function fetchClientMetadata({ origin, pathname }: URL) {
+  if (origin === UNREACHABLE) throw new Error('getaddrinfo ENOTFOUND')
   const about = { client_id: origin + pathname, client_name: 'Cursor', redirect_uris: [`${origin}/callback`] }
   return { status: 200, contentType: 'application/json', text: JSON.stringify(about) }
 }
@@ -92,6 +95,22 @@ describe('the owner', () => {
     expect(refusalOf(await redeem(code, claude))).toBe('200')
     // Strangers have used up the fetches of this minute, which other tests need.
     server.clock.advance(60_000)
+  })
+
+  it('connects a program on their own device whose document can’t be fetched, and nothing else without one', async () => {
+    const { request, redeem } = await aConnectingClient(server)
+    const program = { client_id: `${UNREACHABLE}/app.json`, redirect_uri: REDIRECT }
+    expect((await get('/oauth/authorize', { ...request, ...program })).status).toBe(302)
+    const shown = await (await get('/oauth/consent-info', program)).json()
+    expect(shown).toMatchObject({ clientName: 'unreachable.example', loopback: true })
+    const { body } = await server.decide({ ...request, ...program })
+    const code = new URL(body.redirectTo).searchParams.get('code')!
+    expect(refusalOf(await redeem(code, program))).toBe('200')
+
+    const website = { ...request, ...program, redirect_uri: `${UNREACHABLE}/callback` }
+    expect(refusalOf(await server.decide(website))).toBe(UNFETCHED)
+    const otherwiseDescribed = { ...request, client_id: 'https://client.example/app.json' }
+    expect(refusalOf(await server.decide(otherwiseDescribed))).toBe(WRONG_REQUEST)
   })
 
   it.each([
@@ -181,6 +200,19 @@ describe('the page that asks the owner', () => {
     const { request } = await aConnectingClient(server)
     const answer = await get('/oauth/authorize', { ...request, ...change })
     expect(refusalOf({ status: answer.status, body: await answer.json() })).toBe(refusal)
+  })
+
+  it.each([
+    ['from an unknown client', {}, 401, 'add it again'],
+    ['whose document can’t be fetched', { client_id: `${UNREACHABLE}/app.json` }, 400, 'can reach the internet'],
+    ['that is written wrongly', { client_id: 'https://client.example' }, 400, 'Update the app'],
+  ])('tells a person in plain words why it isn’t opened for a request %s', async (_about, change, status, advice) => {
+    const request = { client_id: 'otc_unknown', redirect_uri: `${UNREACHABLE}/callback`, ...change }
+    // As Chromium sends it.
+    const headers = { accept: 'text/html,application/xhtml+xml,application/xml;q=0.9,*/*;q=0.8' }
+    const answer = await fetch(`${server.url}/oauth/authorize?${new URLSearchParams(request)}`, { headers })
+    expect([answer.status, answer.headers.get('content-type')]).toEqual([status, 'text/html; charset=utf-8'])
+    expect(await answer.text()).toContain(advice)
   })
 
   it('never shows one client while another one would get the code', async () => {

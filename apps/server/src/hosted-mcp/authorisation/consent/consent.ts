@@ -47,30 +47,35 @@ export function createConsent(parts: ConsentParts) {
     parts
   const consentPage = `${parts.webOrigin.replace(/\/$/, '')}/oauth/consent`
 
-  function clientOf(clientId: unknown): HostedClient {
+  /**
+   * Returns the client whose request the owner decides about. Its document has been asked for by now. Only a program on
+   * the owner's own device can go on without it.
+   */
+  function clientOf(request: PlainObject): HostedClient {
+    const { client_id: clientId, redirect_uri: redirectUri } = request
     const clients = isClientMetadataId(clientId) ? metadataClients : registeredClients
-    const client = typeof clientId === 'string' ? clients.find(clientId) : null
+    const known = typeof clientId === 'string' ? clients.find(clientId) : null
+    const client = known ?? (isLoopbackRedirect(redirectUri) ? clientWithoutDocument(request) : null)
     if (!client) throw new OAuthError('unauthorized_client', 'Unknown client', 401)
     return client
   }
 
   /** Returns the client and where the browser goes back to. */
-  function clientAndRedirect({ client_id: clientId, redirect_uri: redirectUri }: PlainObject) {
-    const client = clientOf(clientId)
+  function clientAndRedirect(request: PlainObject) {
+    const { redirect_uri: redirectUri } = request
+    const client = clientOf(request)
     if (!matchesRedirect(client.redirectUris, redirectUri)) throw invalidRequest('Invalid OAuth redirect URI')
     return { client, redirectUri }
   }
 
   /**
-   * Returns what the page shows of the client, and where the browser would go back to. For a client whose document
-   * couldn't be fetched yet, that is what the request itself says. The owner's decision is only taken once the document is
-   * there, and never leads to an address that isn't in it.
+   * Returns what the page shows of the client, and where the browser would go back to. For a client whose document isn't
+   * there, that is what the request itself says.
    */
   function clientToShow(request: PlainObject) {
-    const { client_id: clientId, redirect_uri: redirectUri } = request
-    const url = isClientMetadataId(clientId) ? parseClientMetadataUrl(clientId) : null
-    if (!url || metadataClients.find(url.href) || !isHostedRedirect(redirectUri)) return clientAndRedirect(request)
-    return { client: { name: url.hostname }, redirectUri }
+    const client = clientWithoutDocument(request)
+    if (!client || metadataClients.find(client.id)) return clientAndRedirect(request)
+    return { client, redirectUri: client.redirectUris[0]! }
   }
 
   /** Returns the address of the page that asks the owner. It gets the client's whole request. */
@@ -98,7 +103,7 @@ export function createConsent(parts: ConsentParts) {
     const { redirect_uri: redirectUri, code_challenge: challenge, scope } = request
     const agent = REMOTE_AGENTS.find(({ id }) => id === request.agent_id)
     if (!agent) throw invalidRequest('Choose a supported app')
-    const client = clientOf(request.client_id)
+    const client = clientOf(request)
     if (request.response_type !== 'code' || !matchesRedirect(client.redirectUris, redirectUri)) {
       throw invalidRequest('Invalid OAuth request')
     }
@@ -143,6 +148,12 @@ export function createConsent(parts: ConsentParts) {
   }
 
   return { pageFor, describe, approve, deny }
+}
+
+/** Returns what the request itself says about a client that has a document, or null for any other client. */
+function clientWithoutDocument({ client_id: clientId, redirect_uri: redirectUri }: PlainObject): HostedClient | null {
+  const url = isClientMetadataId(clientId) ? parseClientMetadataUrl(clientId) : null
+  return url && isHostedRedirect(redirectUri) ? { id: url.href, name: url.hostname, redirectUris: [redirectUri] } : null
 }
 
 /** Returns the approval that the scope names, if it names one. */
