@@ -148,8 +148,6 @@ it.each([
   ['budget', '[{}]', 'what your AI apps have used today then counts as nothing'],
   ['audit', '\0\0', "the list of your AI apps' calls is then empty"],
   ['freshness', '[{}]', 'nothing else is lost'],
-  ['mutations', '{}', 'nothing else is lost'],
-  ['cloud-install', '[', 'nothing else is lost'],
 ])('says at once that its file of %s is damaged (%j), and works again without it', async (name, contents, lost) => {
   const { shield, options, promptUnlock } = await aShield(server)
   const file = join(options.dataDir, `shield-${name}.json`)
@@ -298,13 +296,13 @@ it.each<[string, Partial<Record<keyof ShieldHostOptions, unknown>>]>([
 })
 
 /** OpenCode is connected, and the disk can be full for one of the host's records. */
-async function aConnectedAppOnADisk(record: 'budget' | 'audit') {
+async function aConnectedAppOnADisk(record: 'budget' | 'audit' | 'freshness') {
   const disk = { isFull: false }
   const desktop = await aShield(server, {
     makeStore(file) {
       const store = createDurableRowsStore({ file })
       const write: Transact = async (change) => {
-        if (disk.isFull && file.endsWith(`shield-${record}.json`)) throw new Error('ENOSPC')
+        if (disk.isFull && file.endsWith(`shield-${record}.json`)) throw Object.assign(new Error(), { code: 'ENOSPC' })
         return store(change)
       }
       return Object.assign(write, { read: store.read })
@@ -321,8 +319,19 @@ async function aConnectedAppOnADisk(record: 'budget' | 'audit') {
     disk.isFull = false
     await expect.poll(() => shield.status()).toMatchObject({ on: true, locked: true })
   }
-  return { ...desktop, id, callOnFullDisk }
+  return { ...desktop, id, disk, callOnFullDisk }
 }
+
+it('says that a call wasn’t sent because the disk was full', async () => {
+  const { shield, addKey, disk, callAsOpenCode } = await aConnectedAppOnADisk('freshness')
+  // Only what is new in the vault has to be stored.
+  await addKey('anthropic')
+  disk.isFull = true
+  expect((await callAsOpenCode()).status).toBe(503)
+  disk.isFull = false
+  expect((await callAsOpenCode()).status).toBe(200)
+  await expect.poll(shield.activity).toMatchObject([{ result: 'disk_full' }, { result: 'ok' }])
+})
 
 it.each(['budget', 'audit'] as const)('goes on after the disk was full while it stored the %s', async (record) => {
   const { shield, promptUnlock, id, callAsOpenCode, callOnFullDisk } = await aConnectedAppOnADisk(record)

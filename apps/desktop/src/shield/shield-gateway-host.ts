@@ -26,6 +26,7 @@ import { refuse, tellingSentences } from './sentences/shield-error.ts'
 import { createShieldSettings, isOfApp } from './settings/shield-settings.ts'
 import type { ShieldHost, ShieldHostOptions, VaultCore } from './shield-host.ts'
 import type { CloudOffer, ShieldParts, UnlockedOwner } from './shield-parts.ts'
+import { createFullDisk } from './tickets/full-disk.ts'
 import { createTicketMethods } from './tickets/ticket-methods.ts'
 
 const UNLOCK_COMMANDS = ['signIn', 'completeSecondFactor', 'state'] as const
@@ -35,7 +36,8 @@ export function createShieldGatewayHost(options: ShieldHostOptions) {
   assertOptions(options)
   const { dataDir, getOrigin, launcher, promptUnlock, clock = Date.now } = options
   const { makeStore = (file) => createDurableRowsStore({ file }) } = options
-  const storeOf = (name: string) => makeStore(join(dataDir, `shield-${name}.json`))
+  const fullDisk = createFullDisk(clock)
+  const storeOf = (name: string) => fullDisk.watch(makeStore(join(dataDir, `shield-${name}.json`)))
 
   /** Asked anew each time, since the owner may choose another server. */
   function cloudOffer(): CloudOffer {
@@ -101,6 +103,7 @@ export function createShieldGatewayHost(options: ShieldHostOptions) {
     launcher,
     clock,
     cloudOffer,
+    installId,
     bootTime: clock(),
     runtime: runtimes.chosen,
     unlockedOwner: owner.unlocked,
@@ -135,7 +138,7 @@ export function createShieldGatewayHost(options: ShieldHostOptions) {
 
   const methods = {
     ...createAccessMethods({ runtimes, owner, access, settings, isCloudOffered, isBrowserOffered }),
-    ...createTicketMethods(parts),
+    ...createTicketMethods(parts, fullDisk.explain),
     ...createKeyChoice(parts),
     ...createFlowPolicyMethods(parts, policies),
     ...createCloudTicketMethods(parts),

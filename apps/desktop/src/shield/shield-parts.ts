@@ -24,6 +24,8 @@ export interface ShieldParts {
   clock(): number
   /** Whether there are cloud tickets now. `elsewhere`: only with a vault server that the relay can ask. */
   cloudOffer(): CloudOffer
+  /** Tells this install from the owner's others. Refuses when that can't be read, and then no ticket may be made. */
+  installId(): Promise<string>
   /** No connection from before this time is alive, in milliseconds. */
   bootTime: number
   /** The runtime for the server that is chosen now. Builds none. */

@@ -87,7 +87,8 @@ it('keeps what the file held before, where there was one', async () => {
   await expect(readFile(`${path}.bak`)).rejects.toThrow('ENOENT')
 
   await writeFile(path, '{}\n')
-  // The second time nothing changes, and the copy of the earlier settings stays.
+  // Our server changes there once, and then stays.
+  await writeDesktopConfig({ command: 'earlier' }, path)
   for (let run = 0; run < 2; run++) await writeDesktopConfig(SERVER, path)
   expect([await readFile(path, 'utf8'), await readFile(`${path}.bak`, 'utf8')]).toEqual([ALONE, '{}\n'])
 })

@@ -2,13 +2,9 @@
 import { isUtf8 } from 'node:buffer'
 import { posix, win32 } from 'node:path'
 import { isPlainObject } from '@orvane-tavra/agent-broker/field-checks'
-import {
-  atomicWritePrivate,
-  readPrivateFile,
-  refuseSymlink,
-  writePrivateBackup,
-} from '../private-files/private-files.ts'
+import { atomicWritePrivate, readPrivateFile, refuseSymlink } from '../private-files/private-files.ts'
 import { withJsonValue } from './json-text.ts'
+import { keepPreviousSettings } from './keep-previous-settings.ts'
 
 /** The program that Claude Desktop starts. */
 export interface ClaudeDesktopServer {
@@ -42,6 +38,12 @@ export function mergeDesktopConfig(existing: string, server: ClaudeDesktopServer
   return withJsonValue(existing, ['mcpServers'], SERVER_NAME, server)
 }
 
+/** Whether our server is in settings that have just been merged. */
+function holdsServer(existing: string): boolean {
+  const text = existing.replace(BYTE_ORDER_MARK, '').trim()
+  return text !== '' && Object.hasOwn(Object(Object(parseSettings(text)).mcpServers), SERVER_NAME)
+}
+
 /** The parser's own error would quote the file, which may hold the keys of other servers. */
 function parseSettings(text: string): unknown {
   try {
@@ -59,7 +61,7 @@ export async function writeDesktopConfig(server: ClaudeDesktopServer, path: stri
   const merged = mergeDesktopConfig(existing, server)
   // A copy of unchanged settings would take the place of the copy of the earlier ones.
   if (merged === existing) return path
-  if (previous) await writePrivateBackup(path, previous)
+  if (previous) await keepPreviousSettings(path, previous, { hasServer: holdsServer(existing) })
   await atomicWritePrivate(path, merged)
   return path
 }

@@ -137,6 +137,16 @@ it('saves the settings, and keeps the previous ones beside them when something c
   expect([await readFile(path, 'utf8'), await readFile(backup, 'utf8')]).toEqual([BLOCK, OLD])
 })
 
+it('keeps the person’s own settings when our server changes in them later', async () => {
+  const path = join(await aFolder(), 'config.toml')
+  const own = 'model = "gpt-5"\n'
+  await writeFile(path, own)
+  for (const url of ['http://127.0.0.1:8113/mcp', 'http://127.0.0.1:9000/mcp']) {
+    expect(await writeCodexConfig({ ...SERVER, url }, path)).toEqual({ path, changed: true })
+  }
+  expect(await readFile(`${path}.bak`, 'utf8')).toBe(own)
+})
+
 it.each([
   ['it would become unreadable', Buffer.from('mcp_servers = {}')],
   ['it is in another encoding', Buffer.from(`# Ren\xe9\n${OLD}`, 'latin1')],

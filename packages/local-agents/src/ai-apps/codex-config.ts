@@ -7,12 +7,8 @@
  */
 import { isUtf8 } from 'node:buffer'
 import { join } from 'node:path'
-import {
-  atomicWritePrivate,
-  readPrivateFile,
-  refuseSymlink,
-  writePrivateBackup,
-} from '../private-files/private-files.ts'
+import { atomicWritePrivate, readPrivateFile, refuseSymlink } from '../private-files/private-files.ts'
+import { keepPreviousSettings } from './keep-previous-settings.ts'
 import { readTomlLines, type TomlLine } from './toml-lines.ts'
 
 export type CodexServer = CodexCommand | CodexAddress
@@ -95,7 +91,8 @@ export async function writeCodexConfig(server: CodexServer, path: string): Promi
   const existing = previous?.toString() ?? ''
   const merged = mergeCodexConfig(existing, server)
   if (merged === existing) return { path, changed: false }
-  if (previous) await writePrivateBackup(path, previous)
+  const hasServer = readTomlLines(existing.replace(BYTE_ORDER_MARK, '')).some((line) => isOwnHeading(line, server.id))
+  if (previous) await keepPreviousSettings(path, previous, { hasServer })
   await atomicWritePrivate(path, merged)
   return { path, changed: true }
 }

@@ -34,6 +34,7 @@ export function mergeClineGatewayConfig(store: Settings, { providers, baseUrl, t
   }
   const entries = { ...store.providers }
   let replacesOwn = false
+  let wasConnected = false
   for (const provider of providers) {
     const entry = entries[provider]
     const settings = isPlainObject(entry) ? entry.settings : null
@@ -43,7 +44,8 @@ export function mergeClineGatewayConfig(store: Settings, { providers, baseUrl, t
     const isOurs = pointsAtGateway(settings.headers, settings.apiKey, settings.baseUrl)
     const isKnown = Object.keys(settings).every((name) => KNOWN_SETTINGS.includes(name))
     if (!isKnown || (settings.headers && !isOurs)) throw new ConfigError('cline_provider_override_requires_review')
-    if (!isOurs && (settings.apiKey || settings.baseUrl)) replacesOwn = true
+    if (isOurs) wasConnected = true
+    else if (settings.apiKey || settings.baseUrl) replacesOwn = true
 
     const isAnthropic = provider === 'anthropic'
     entries[provider] = {
@@ -61,7 +63,7 @@ export function mergeClineGatewayConfig(store: Settings, { providers, baseUrl, t
     }
   }
   const lastUsedProvider = providers.find((provider) => provider === store.lastUsedProvider) ?? providers[0]
-  return { config: { ...store, providers: entries, lastUsedProvider }, replacesOwn }
+  return { config: { ...store, providers: entries, lastUsedProvider }, replacesOwn, wasConnected }
 }
 
 function hasModel({ provider, model }: Settings, expected: KeyProvider): boolean {

@@ -55,5 +55,6 @@ export function mergeCodexProvider(config: Settings, gateway: GatewayConnection)
       model_provider: CODEX_PROVIDER,
     },
     replacesOwn: (config.model_provider ?? CODEX_PROVIDER) !== CODEX_PROVIDER,
+    wasConnected: earlier !== undefined,
   }
 }

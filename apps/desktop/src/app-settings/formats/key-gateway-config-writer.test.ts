@@ -195,7 +195,7 @@ it('changes Codex’s own settings when it is given a codec for them', async () 
   const { files, write } = aWriter({ '/tavra.config.toml': merged(mine) }, { tomlCodec: JSON })
   const onConfigValidated = vi.fn()
   await write({ ...gateway, app: 'codex' }, { onConfigValidated })
-  expect(onConfigValidated).toHaveBeenCalledExactlyOnceWith({ replacesOwn: true })
+  expect(onConfigValidated).toHaveBeenCalledExactlyOnceWith({ replacesOwn: true, wasConnected: false })
   expect(JSON.parse(files['/tavra.config.toml']!)).toEqual({
     model_provider: 'tavra_gateway',
     model_providers: {

@@ -11,6 +11,7 @@ import { connection, type GatewayConnection } from './connection.ts'
 import { withChanges } from './json-layout.ts'
 import { parseWithoutLoss, readSettings } from './json-texts.ts'
 import { assertKnownClineFormat, type FormatOptions, mergeSettings } from './merge-key-gateway-config.ts'
+import type { Merged } from './merged-settings.ts'
 import { assertNoLaterOverride } from './opencode-config.ts'
 import { OWN_SETTINGS_FILES } from './own-settings-files.ts'
 
@@ -37,9 +38,9 @@ export interface ConfigWriterInput extends GatewayConnection {
 export interface ConfigWriterHooks {
   /**
    * Runs when merged settings are sound, right before they are written. `replacesOwn` says that something of the person's is
-   * no longer in them, so a backup is due in any case.
+   * no longer in them, so a copy is due in any case.
    */
-  onConfigValidated?: (change: { replacesOwn: boolean }) => void
+  onConfigValidated?: (change: Omit<Merged, 'config'>) => void
   /** Returns the text of `opencode.jsonc`, empty when there is no such file. */
   readOpenCodeJsonc?: () => string
 }
@@ -80,13 +81,13 @@ function transformFor(
     // Editors on Windows put it first, and apps read past it.
     if (text.startsWith(BYTE_ORDER_MARK)) return BYTE_ORDER_MARK + merged(text.slice(1))
     const existing = readSettings(text, (settings) => codec.parse(settings))
-    const { config, replacesOwn } = mergeSettings(existing, gateway, options)
+    const { config, ...change } = mergeSettings(existing, gateway, options)
     if (gateway.app === 'opencode') assertNoLaterOverride(hooks.readOpenCodeJsonc?.() ?? '', gateway.providers)
     // Settings on a single line are laid out anew.
     const hasLayout = codec === STRICT_JSON && text.trim().includes('\n')
     const stringify = () => withChanges(text, existing, config)
     const next = written(config, hasLayout ? { ...codec, stringify } : codec)
-    hooks.onConfigValidated?.({ replacesOwn })
+    hooks.onConfigValidated?.(change)
     return next.endsWith('\n') ? next : `${next}\n`
   }
 }

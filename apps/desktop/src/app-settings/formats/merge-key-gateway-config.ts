@@ -34,7 +34,7 @@ export function mergeSettings(
       assertKnownClineFormat(clineFormat)
       return mergeClineGatewayConfig(existing, gateway)
     case 'orvane-code':
-      return { config: orvaneCodeConfig(gateway), replacesOwn: false }
+      return { config: orvaneCodeConfig(gateway), replacesOwn: false, wasConnected: true }
   }
 }
 

@@ -7,6 +7,8 @@ export interface Merged {
   config: Settings
   /** Whether something of the person's is no longer in there, such as a key of their own. */
   replacesOwn: boolean
+  /** Whether the gateway has been in there before. */
+  wasConnected: boolean
 }
 
 /** Returns an object of the settings, or an empty one where there is none yet. */

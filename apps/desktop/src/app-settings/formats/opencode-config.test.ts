@@ -43,10 +43,12 @@ it('keeps all of the person’s own settings and their order, and changes nothin
 it('replaces an earlier connection, in the form of either version', () => {
   for (const openCodeVersion of [1, 2] as const) {
     const first = mergeSettings({ theme: 'dark' }, gateway, { openCodeVersion })
+    expect(first.wasConnected).toBe(false)
     const next = theNextConnection({ app: 'opencode' })
     expect(mergeSettings(first.config, next, { openCodeVersion })).toEqual({
       config: mergeKeyGatewayConfig({ theme: 'dark' }, next, { openCodeVersion }),
       replacesOwn: false,
+      wasConnected: true,
     })
   }
   const options = { ...OURS.settings, headers: OURS.headers }

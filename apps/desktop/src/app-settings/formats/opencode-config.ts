@@ -30,13 +30,13 @@ export function mergeOpenCodeConfig(
   if (Object.hasOwn(config, SCHEMAS[version === 1 ? 2 : 1].entries)) throw new ConfigError('opencode_schema_mismatch')
 
   const entries = { ...memberOf(config, schema.entries) }
+  const wasConnected = Object.values(entries).some((entry) => holdsGateway(entry, version))
   let replacesOwn = false
   for (const provider of providers) {
     const entry = memberOf(entries, provider)
     const access = memberOf(entry, schema.access)
-    // Version 1 keeps the headers beside the address.
     const [headers, strayHeaders] = version === 1 ? [access.headers, entry.headers] : [entry.headers, access.headers]
-    const isOurs = pointsAtGateway(headers, access.apiKey, access.baseURL)
+    const isOurs = holdsGateway(entry, version)
     if (OVERRIDES.some((name) => entry[name]) || strayHeaders || (headers && !isOurs)) throw requiresReview()
     if (!isOurs && (access.apiKey || access.baseURL)) replacesOwn = true
 
@@ -45,7 +45,14 @@ export function mergeOpenCodeConfig(
     entries[provider] =
       version === 1 ? { ...entry, options: { ...next, ...ours } } : { ...entry, settings: next, ...ours }
   }
-  return { config: { ...config, [schema.entries]: entries }, replacesOwn }
+  return { config: { ...config, [schema.entries]: entries }, replacesOwn, wasConnected }
+}
+
+function holdsGateway(entry: unknown, version: OpenCodeVersion): boolean {
+  const { headers, [SCHEMAS[version].access]: settings } = Object(entry)
+  const access = Object(settings)
+  // Version 1 keeps the headers beside the address.
+  return pointsAtGateway(version === 1 ? access.headers : headers, access.apiKey, access.baseURL)
 }
 
 /**

@@ -47,18 +47,30 @@ function assertReadable(status: BigIntStats) {
   if (!status.isFile() || status.size > MAX_CONFIG) throw new ConfigError('unsafe_config_file')
 }
 
-/** Keeps what the file holds in another one beside it. */
-export function backUp(file: string, nowMs: number, fs: FileSystem): void {
+/**
+ * Keeps what the file holds in another one beside it, `opencode.json.before-tavra`. That is never replaced: settings that
+ * differ get a copy with a number.
+ */
+export function keepOwnSettings(file: string, fs: FileSystem): void {
   const found = readAppFile(file, fs)
-  if (!found) return
-  const time = new Date(nowMs).toISOString().replace(/[:.]/g, '-')
-  const copy = `${file}.tavra-backup-${time}`
+  const copy = found && placeForCopy(file, found, fs)
+  if (!copy) return
   try {
     fs.writeFileSync(copy, found.bytes, { flag: 'wx', mode: 0o600, flush: true })
   } catch (error) {
     // On a full disk, half a copy would be left, which nobody could tell from a whole one.
     if ((error as NodeJS.ErrnoException).code !== 'EEXIST') fs.rmSync(copy, { force: true })
     throw error
+  }
+}
+
+/** Returns null when there is a copy of exactly these settings. */
+function placeForCopy(file: string, { bytes, status }: FoundFile, fs: FileSystem): string | null {
+  for (let number = 1; ; number++) {
+    const copy = `${file}.before-tavra${number > 1 ? `-${number}` : ''}`
+    const there = lookAt(copy, fs)
+    if (!there) return copy
+    if (there.isFile() && there.size === status.size && readAppFile(copy, fs)?.bytes.equals(bytes)) return null
   }
 }
 

@@ -25,8 +25,7 @@ import { CONNECTABLE_APPS, type ConnectableApp, gatewayConfigPaths } from './gat
 
 afterEach(() => void vi.restoreAllMocks())
 
-const NOW = Date.UTC(2026, 10, 8, 9, 5, 7, 42)
-const BACKUP = '.tavra-backup-2026-11-08T09-05-07-042Z'
+const COPY = '.before-tavra'
 
 /** A home folder with these files, made by the apps themselves long ago: everybody may read them. */
 async function aHome(files: Record<string, string | Buffer> = {}, options: Partial<LauncherOptions> = {}) {
@@ -37,7 +36,7 @@ async function aHome(files: Record<string, string | Buffer> = {}, options: Parti
     writeFileSync(at(path), text, { mode: 0o644 })
     utimesSync(at(path), 1, 1)
   }
-  const launcher = createGatewayConfigLauncher({ home, now: () => NOW, env: {}, ...options })
+  const launcher = createGatewayConfigLauncher({ home, env: {}, ...options })
   return {
     home,
     at,
@@ -168,37 +167,44 @@ const MINE =
   '{\n  "providers": {\n    "openai": {\n      "settings": {\n        "apiKey": "sk-mine"\n      }\n    }\n  }\n}\n'
 const OTHERS = '{ "theme": "dark" }\n'
 
-describe('a backup', () => {
-  it('is made when asked for, and when something of the person’s is replaced', async () => {
-    const { launcher, at, read } = await aHome({ [FILES.opencode]: MINE })
+describe('a copy of the person’s own settings', () => {
+  const folder = '.config/opencode'
+
+  it('is made when asked for, and then no other, however often the app is connected', async () => {
+    const { launcher, at, read } = await aHome({ [FILES.opencode]: OTHERS })
+    for (const gateway of [aConnection({ app: 'opencode' }), theNextConnection({ app: 'opencode' })]) {
+      await launcher.write({ ...gateway, backup: true })
+      expect(read(FILES.opencode)).toContain(gateway.token)
+      expect(read(FILES.opencode + COPY)).toBe(OTHERS)
+      expect(readdirSync(at(folder))).toHaveLength(2)
+    }
+    // The person has put their own file back.
+    writeFileSync(at(FILES.opencode), OTHERS)
+    await launcher.write({ ...aConnection({ app: 'opencode' }), backup: true })
+    expect(readdirSync(at(folder))).toHaveLength(2)
+  })
+
+  it('is made without being asked for when something of theirs is replaced, and takes the place of no other', async () => {
+    const { launcher, at, read, mode } = await aHome({ [FILES.opencode]: MINE, [FILES.opencode + COPY]: 'earlier' })
     await launcher.write(aConnection({ app: 'opencode' }))
-    expect(read(FILES.opencode + BACKUP)).toBe(MINE)
-    expect(statSync(at(FILES.opencode + BACKUP)).mode & 0o777).toBe(0o600)
+    expect([read(FILES.opencode + COPY), read(`${FILES.opencode}${COPY}-2`)]).toEqual(['earlier', MINE])
+    expect(mode(`${FILES.opencode}${COPY}-2`)).toBe(0o600)
 
     // From here on, the key in there is the gateway's.
-    rmSync(at(FILES.opencode + BACKUP))
-    await launcher.write(theNextConnection({ app: 'opencode' }))
-    expect(readdirSync(at('.config/opencode'))).toEqual(['opencode.json'])
-    const connected = read(FILES.opencode)
-    await launcher.write({ ...aConnection({ app: 'opencode' }), backup: true })
-    expect(read(FILES.opencode + BACKUP)).toBe(connected)
+    await launcher.write({ ...theNextConnection({ app: 'opencode' }), backup: true })
+    expect(readdirSync(at(folder))).toHaveLength(3)
   })
 
-  it.each(['codex', 'orvane-code'] as const)('is made of the settings of %s too', async (app) => {
-    const { launcher, read, at } = await aHome()
-    await launcher.write({ ...aConnection({ app }), backup: true })
-    expect(readdirSync(dirname(at(FILES[app])))).toHaveLength(1)
-    const connected = read(FILES[app])
-    await launcher.write({ ...theNextConnection({ app }), backup: true })
-    expect(read(FILES[app] + BACKUP)).toBe(connected)
-  })
-
-  it('never takes the place of another, and without one nothing is written', async () => {
-    const { launcher, read } = await aHome({ [FILES.opencode]: OTHERS, [FILES.opencode + BACKUP]: 'earlier' })
-    const writing = launcher.write({ ...aConnection({ app: 'opencode' }), backup: true })
-    await expect(writing).rejects.toMatchObject({ code: 'EEXIST' })
-    expect([read(FILES.opencode), read(FILES.opencode + BACKUP)]).toEqual([OTHERS, 'earlier'])
-  })
+  it.each(['codex', 'orvane-code'] as const)(
+    'isn’t made of the file that %s has for the gateway alone',
+    async (app) => {
+      const { launcher, at } = await aHome()
+      for (const gateway of [aConnection({ app }), theNextConnection({ app })]) {
+        await launcher.write({ ...gateway, backup: true })
+      }
+      expect(readdirSync(dirname(at(FILES[app])))).toHaveLength(1)
+    },
+  )
 
   it('isn’t left half written on a full disk', async () => {
     const fsImpl = {

@@ -16,7 +16,7 @@ import type { FileSystem } from '../updaters/found-file.ts'
 import { updatePrivateGatewayConfig } from '../updaters/linux-config-updater.ts'
 import type { AccessListTools } from '../updaters/owner-only-folder.ts'
 import { createNodePrivateConfigUpdater } from '../updaters/windows-config-updater.ts'
-import { backUp, makePrivate, readAppFile, readOwnSettings } from './app-file.ts'
+import { keepOwnSettings, makePrivate, readAppFile, readOwnSettings } from './app-file.ts'
 import { homeBelowLinks, prepareFolder } from './app-folder.ts'
 import { assertNoLegacyBlock } from './codex-legacy-block.ts'
 import { gatewayConfigPaths, isConnectable } from './gateway-config-paths.ts'
@@ -25,7 +25,6 @@ export interface LauncherOptions {
   home: string
   platform?: NodeJS.Platform
   fsImpl?: FileSystem
-  now?: () => number
   /** Takes the place of the updater for this platform. */
   nativeUpdater?: ConfigUpdater
   /** Runs the programs of Windows that make a folder private. */
@@ -35,7 +34,10 @@ export interface LauncherOptions {
 }
 
 export interface LauncherInput extends ConfigWriterInput {
-  /** Whether to keep a copy of the settings as they are now. */
+  /**
+   * Whether to keep a copy of the person's own settings. There is none of a file that only the gateway is in, nor of one in
+   * which it has been before.
+   */
   backup?: boolean
 }
 
@@ -45,7 +47,6 @@ export function createGatewayConfigLauncher({
   home,
   platform = process.platform,
   fsImpl: fs = nodeFs,
-  now = Date.now,
   nativeUpdater,
   aclExecFile,
   env = {},
@@ -72,18 +73,13 @@ export function createGatewayConfigLauncher({
     prepareFolder(folder, root, fs)
 
     const existing = readAppFile(file, fs)
-    const keepCopy = () => backUp(file, now(), fs)
-    const newText = OWN_SETTINGS_FILES[app]
-    if (newText) {
-      // Somebody else's file is refused before it's copied.
-      newText(existing ? textOf(existing.bytes) : '', input)
-      if (input.backup === true) keepCopy()
-    }
+    // Somebody else's file is refused before anything is changed.
+    OWN_SETTINGS_FILES[app]?.(existing ? textOf(existing.bytes) : '', input)
     if (platform === 'linux') makePrivate(file, fs)
     await writeConfig(input, {
       readOpenCodeJsonc: () => readOwnSettings(join(folder, 'opencode.jsonc'), fs),
-      onConfigValidated({ replacesOwn }) {
-        if (input.backup === true || replacesOwn) keepCopy()
+      onConfigValidated({ replacesOwn, wasConnected }) {
+        if (replacesOwn || (input.backup === true && !wasConnected)) keepOwnSettings(file, fs)
       },
     })
   }

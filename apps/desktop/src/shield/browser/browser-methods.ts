@@ -11,7 +11,7 @@ import { refusal, refuse } from '../sentences/shield-error.ts'
 import type { ShieldParts } from '../shield-parts.ts'
 import { isoTime } from '../tickets/ticket-view.ts'
 
-interface BrowserParts extends Pick<ShieldParts, 'unlockedOwner' | 'requireUnlocked' | 'clock'> {
+interface BrowserParts extends Pick<ShieldParts, 'unlockedOwner' | 'requireUnlocked' | 'installId' | 'clock'> {
   isBrowserOffered(): boolean
   /** What agents wait for. */
   ownerQueue: OwnerQueue
@@ -22,7 +22,7 @@ const MINUTE_MS = 60_000
 const MAX_MINUTES = 24 * 60
 
 export function createBrowserMethods(parts: BrowserParts) {
-  const { isBrowserOffered, ownerQueue, unlockedOwner, requireUnlocked, clock } = parts
+  const { isBrowserOffered, ownerQueue, unlockedOwner, requireUnlocked, installId, clock } = parts
 
   function assertOffered() {
     if (!isBrowserOffered()) refuse("The Tavra browser isn't switched on.")
@@ -81,6 +81,7 @@ export function createBrowserMethods(parts: BrowserParts) {
     const { browser, cloud } = owner.runtime
     if (!browser || !cloud) refuse("Cloud tickets aren't available.")
     const grant = { grantId: `tb_${randomBytes(12).toString('hex')}`, ...grantIn(request, clock()) }
+    await installId()
     const { id } = await cloud.createBrowserTicket(grant)
     // A lock has ended the session.
     if (!owner.isCurrent()) refuse('Unlock Tavra first.')

@@ -9,7 +9,9 @@ import { keysOf, NO_KEY } from '../tickets/app-keys.ts'
 import { isoTime } from '../tickets/ticket-view.ts'
 import { cloudTerms, INVALID_CLOUD_TICKET } from './cloud-terms.ts'
 
-export function createCloudTicketMethods({ settings, clock, cloudOffer, requireUnlocked }: ShieldParts) {
+export function createCloudTicketMethods(parts: ShieldParts) {
+  const { settings, clock, cloudOffer, installId, requireUnlocked } = parts
+
   async function createCloudTicket(input: unknown): Promise<CopiedTicket> {
     if (cloudOffer() === 'off') refuse("Cloud tickets aren't switched on.")
     if (cloudOffer() === 'elsewhere') {
@@ -37,6 +39,7 @@ export function createCloudTicketMethods({ settings, clock, cloudOffer, requireU
     if (!itemId) refuse(NO_KEY)
     await recheckItems(owner, items)
     const { routes, ...terms } = cloudTerms(request, provider, clock())
+    await installId()
 
     const { id } = await cloud.create({ ...terms, routes, itemId })
     try {

@@ -1,3 +1,5 @@
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import type { CloudTicketRequest } from '@orvane-tavra/desktop-bridge'
 import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { startAccountServer } from '../../../../server/test/account-server.ts'
@@ -63,6 +65,20 @@ it('lets an agent elsewhere use a key until its owner revokes the ticket, which 
   expect(await callAsAgent()).toBeNull()
   server.clock.advance(DAY_MS)
   expect(await shield.apps()).toMatchObject([{ relay: 'ended', revokedAt: inDays(-1), expiresAt: inDays(6) }])
+})
+
+it('stops cloud tickets alone while the file is damaged that only they need', async () => {
+  const { shield, options, copied, addKey, callAsOpenCode } = await aCloudShield(server)
+  const file = join(options.dataDir, 'shield-cloud-install.json')
+  await mkdir(options.dataDir)
+  await writeFile(file, '[')
+  await shield.setProviderKey('openai', await addKey('openai'))
+  await shield.connect({ app: 'opencode' })
+  expect((await callAsOpenCode()).status).toBe(200)
+  await expect(shield.createCloudTicket(REQUEST)).rejects.toThrow('delete shield-cloud-install.json in its folder')
+  expect([copied, await readFile(file, 'utf8')]).toEqual([[], '['])
+  await rm(file)
+  expect(await shield.createCloudTicket(REQUEST)).toMatchObject({ copied: true })
 })
 
 it('pauses tickets at a lock, and goes on with them after the unlock', async () => {

@@ -64,7 +64,7 @@ it('stays chosen when choosing it once more fails', async () => {
     steps.writeSettings = writeSettings
     return Promise.reject(new Error('storage_lock_timeout'))
   }
-  await expect(shield.setProviderKey('openai', first)).rejects.toThrow(new Error("Shield couldn't do that."))
+  await expect(shield.setProviderKey('openai', first)).rejects.toThrow("Another program is using Shield's records.")
   expect(await shield.providerKeys()).toMatchObject({ openai: first })
 })
 

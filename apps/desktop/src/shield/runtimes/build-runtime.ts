@@ -1,4 +1,4 @@
-import type { RowsStore } from '@orvane-tavra/durable-rows'
+import type { RowsStore, Transact } from '@orvane-tavra/durable-rows'
 import type { KeyProvider } from '../../gateway/apps-and-providers.ts'
 import type { AppConfig } from '../../gateway/controller/key-gateway-controller.ts'
 import type { FlowPolicySettings } from '../../gateway/requests/flow-check.ts'
@@ -41,13 +41,13 @@ export async function buildRuntime(origin: string, options: BuildOptions): Promi
     accounts: new AccountClient({ ...server, finishProof: finishProofElsewhere }),
     makeApi: ({ sessionToken: token, accountId: userId }) => new OrvaneTavraApi({ ...server, token, userId }),
     unlockVault,
-    // No item is entered or shown through this vault: the window has its own.
+    // No item is entered or shown through this vault: the window has its own. So there are no writes to remember, either.
     nativeDialog: { prompt: () => Promise.reject(new Error('unavailable')), cancel() {} },
     authorizeItem: () => false,
+    mutationTransact: withoutFile,
     budgetTransact: storeOf('budget'),
     auditTransact: storeOf('audit'),
     freshnessTransact: storeOf('freshness'),
-    mutationTransact: storeOf('mutations'),
     authorizeUse: (use) =>
       use.app === 'cloud' ? isCloudOffered() && isTicketLive(runtime, use) : isConnected(runtime, use),
     configWriter: (config) => writeConfig(runtime, config),
@@ -67,27 +67,25 @@ export async function buildRuntime(origin: string, options: BuildOptions): Promi
   return runtime
 }
 
-/** Names the record that has failed. */
-function recordOf(failure: unknown): LocalRecord {
-  const { code } = Object(failure)
-  if (code === 'audit_storage_faulted') return 'audit'
-  return code === 'mutation_storage_faulted' ? 'mutations' : 'budget'
+/** Takes no rows: a damaged or full file would stop all of Shield, and nothing needs it. */
+const withoutFile: Transact = async (change) => {
+  if (change([]).length > 0) throw new Error('nothing is kept here')
+  return { committed: true }
 }
 
-/**
- * Looks through the records that are read only later. A sign-in would fail by the first, and blame the password. A cloud
- * ticket would fail by the second, and blame the relay.
- */
+/** Names the record that has failed. */
+function recordOf(failure: unknown): LocalRecord {
+  return Object(failure).code === 'audit_storage_faulted' ? 'audit' : 'budget'
+}
+
+/** A sign-in would fail by this record, which is read only then, and blame the password. */
 async function findDamaged(storeOf: BuildOptions['storeOf']): Promise<LocalRecord | null> {
-  for (const name of ['freshness', 'cloud-install'] as const) {
-    try {
-      const rows = await storeOf(name).read()
-      if (name === 'freshness') readWatermark(rows)
-    } catch {
-      return name
-    }
+  try {
+    readWatermark(await storeOf('freshness').read())
+    return null
+  } catch {
+    return 'freshness'
   }
-  return null
 }
 
 /** Over plain HTTP, the vault is reached only by a number. Its owner may have typed "localhost", as `npm start` prints it. */

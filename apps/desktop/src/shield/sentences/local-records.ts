@@ -8,7 +8,6 @@ const LOST_WITH = {
   budget: 'what your AI apps have used today then counts as nothing',
   audit: "the list of your AI apps' calls is then empty",
   freshness: 'nothing else is lost',
-  mutations: 'nothing else is lost',
   'cloud-install': 'nothing else is lost',
 }
 

@@ -38,6 +38,8 @@ const SENTENCES: Readonly<Record<string, string>> = {
   audit_storage_unavailable: "Shield's call log isn't available. Restart Tavra.",
 
   storage_lock_unsupported: "Shield doesn't work on this system yet.",
+  storage_lock_timeout: "Another program is using Shield's records. Restart Tavra.",
+  storage_lock_failed: "Shield's folder can't be used. Check that the disk takes files that only you can open.",
   ENOSPC: "This computer's disk is full, so Shield couldn't save that. Free some space first.",
 
   invalid_cap: "That daily cap isn't valid.",

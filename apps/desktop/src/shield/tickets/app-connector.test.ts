@@ -78,16 +78,16 @@ describe('connect', () => {
     expect((await callAsOpenCode()).status).toBe(200)
   })
 
-  it('copies the app’s settings first when asked to', async () => {
+  it('copies the owner’s own settings first when asked to', async () => {
     const { shield, options } = await aShieldWithKeys('openai')
-    const folder = dirname(options.launcher.paths.codex)
-    await shield.connect({ app: 'codex' })
-    await shield.connect({ app: 'codex', backup: 'yes' as never })
-    expect(await readdir(folder)).toHaveLength(1)
-    await shield.connect({ app: 'codex', backup: true })
-    expect(await readdir(folder)).toHaveLength(2)
-    await shield.connect({ app: 'codex' })
-    expect(await readdir(folder)).toHaveLength(2)
+    const file = options.launcher.paths.opencode
+    const writeOwn = () => writeFile(file, '{ "theme": "dark" }')
+    await writeOwn()
+    await shield.connect({ app: 'opencode', backup: 'yes' as never })
+    expect(await readdir(dirname(file))).toHaveLength(1)
+    await writeOwn()
+    for (let time = 0; time < 2; time++) await shield.connect({ app: 'opencode', backup: true })
+    expect(await readdir(dirname(file))).toEqual(['opencode.json', 'opencode.json.before-tavra'])
   })
 
   it('refuses what can’t be connected, and changes nothing', async () => {

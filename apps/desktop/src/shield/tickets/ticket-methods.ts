@@ -1,5 +1,5 @@
 /** The methods of Shield's host for connected apps: what they may use, what they have used, and how they are connected. */
-import type { ShieldGatewayMethods } from '@orvane-tavra/desktop-bridge'
+import type { ShieldCall, ShieldGatewayMethods } from '@orvane-tavra/desktop-bridge'
 import { GATEWAY_APPS, PROVIDER_IDS } from '../../gateway/apps-and-providers.ts'
 import type { ProviderItems } from '../../gateway/connections/connection-policy.ts'
 import { cloudTicketView } from '../cloud/cloud-ticket-view.ts'
@@ -16,7 +16,8 @@ import { ticketView, warningsAbout } from './ticket-view.ts'
 /** Stands in a preview while the gateway has no address. */
 const SOME_ADDRESS = 'http://127.0.0.1:49152'
 
-export function createTicketMethods(parts: ShieldParts) {
+/** `explain` may know better why a call ended than the record of calls does. */
+export function createTicketMethods(parts: ShieldParts, explain: (call: ShieldCall) => ShieldCall) {
   const { settings, launcher, bootTime, clock } = parts
 
   /** Reads the settings of the owner who is there or was there last. While they are read, that may become another one. */
@@ -46,7 +47,7 @@ export function createTicketMethods(parts: ShieldParts) {
 
   async function activity() {
     const calls = parts.unlockedOwner()?.runtime.keys.activity() ?? []
-    return calls.filter(({ app }) => app !== 'cloud' || isCloudOffered()).map(callView)
+    return calls.filter(({ app }) => app !== 'cloud' || isCloudOffered()).map((call) => explain(callView(call)))
   }
 
   async function providerKeys() {

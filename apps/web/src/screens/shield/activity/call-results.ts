@@ -24,6 +24,7 @@ const CALL_RESULT_LABELS: Readonly<Record<string, ResultLabel>> = {
   access_off:      { tag: 'AI ACCESS OFF',           tone: 'neutral' },
   provider_error:  { tag: 'PROVIDER ERROR',          tone: 'danger' },
   not_sent:        { tag: 'NOT SENT',                tone: 'danger' },
+  disk_full:       { tag: 'DISK FULL',               tone: 'danger' },
   unpriced:        { tag: "STOPPED: CAN'T PRICE",    tone: 'danger' },
   no_output_limit: { tag: 'STOPPED: NO REPLY LIMIT', tone: 'danger' },
 }
@@ -32,7 +33,11 @@ const CALL_RESULT_REASONS: Readonly<Record<string, string>> = {
   limit: 'This app reached its daily cap.',
   busy: 'Others of its calls were still under way. Most apps try again by themselves.',
   no_key: "The key for it isn't in your vault any more. Pick another one in Keys.",
-  not_sent: "tavra couldn't read your vault or reach the provider. Nothing was sent, so it cost nothing.",
+  // After a restart, the desktop app no longer knows that the disk was full.
+  not_sent:
+    "tavra couldn't read your vault, write to this computer's disk or reach the provider. Nothing was sent, so it cost nothing.",
+  disk_full:
+    "This computer's disk was full, so tavra couldn't keep its records. Nothing was sent, so it cost nothing. Free some space.",
   unpriced: "Tavra can't price this request yet, so it was stopped to keep your cap safe.",
   no_output_limit: "The app didn't say how long a reply it wants, so Tavra can't cap its cost.",
 }

@@ -57,7 +57,7 @@ it('filters by the apps that have made calls, but for one that Shield can’t co
 
 it.each([
   ['nothing', [], 'Nothing has gone through Shield yet.'],
-  ['the calls of today', [aCall(), aCall({ time: at(-DAY) })], 'Today: 1 calls, $0.40 spent. Newest first.'],
+  ['the calls of today', [aCall(), aCall({ time: at(-DAY) })], 'Today: 1 call, $0.40 spent. Newest first.'],
   [
     'calls that have cost more than is known',
     [aCall(), aCall({ costUsd: null })],

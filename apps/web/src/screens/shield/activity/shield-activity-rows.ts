@@ -49,7 +49,7 @@ function agentsOf(calls: readonly ShieldCall[]) {
 function summaryOf(activity: readonly ShieldCall[], now: number, cutAt?: string): string {
   if (activity.length === 0) return 'Nothing has gone through Shield yet.'
   const { count, spent, uncosted } = callsToday(activity, now, cutAt)
-  return `Today: ${count} calls, ${spent} spent${uncosted && `, ${uncosted}`}. Newest first.`
+  return `Today: ${count} ${count === '1' ? 'call' : 'calls'}, ${spent} spent${uncosted && `, ${uncosted}`}. Newest first.`
 }
 
 /** Calls have no ids. Of those at the same time, each gets a number. */

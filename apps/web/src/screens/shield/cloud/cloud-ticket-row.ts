@@ -52,6 +52,7 @@ const CALL_RESULTS = new Map<string, [tag: string, tone: Tone]>([
   ['locked',          ['LOCKED',         'neutral']],
   ['provider_error',  ['PROVIDER ERROR', 'danger']],
   ['not_sent',        ['NOT SENT',       'danger']],
+  ['disk_full',       ['DISK FULL',      'danger']],
   ['no_key',          ['NO KEY',         'danger']],
   ['unpriced',        ['NOT PRICED',     'warn']],
   ['no_output_limit', ['NO LIMIT SET',   'warn']],

@@ -1,4 +1,5 @@
 import { focusOnArrival } from '../../../lib/focus-on-arrival.ts'
+import { LongText } from '../../../ui/LongText.tsx'
 import { KeyPicker } from '../keys/KeyPicker.tsx'
 import { joinNames } from '../pieces/amounts.ts'
 import type { useConnectApp } from './use-connect-app.ts'
@@ -6,7 +7,7 @@ import type { useConnectApp } from './use-connect-app.ts'
 /** The key that an app uses, and what connecting it changes on the computer. */
 export function KeyStep({ flow }: { flow: ReturnType<typeof useConnectApp> }) {
   const { app, picker, preview, lost } = flow
-  const { name, start } = app
+  const { name, start, copy } = app
   return (
     <>
       <section className="card form">
@@ -25,15 +26,21 @@ export function KeyStep({ flow }: { flow: ReturnType<typeof useConnectApp> }) {
         {preview ? (
           // biome-ignore lint/a11y/noNoninteractiveTabindex: long lines are scrolled by keyboard too
           <pre className="well" tabIndex={0}>
-            <code>{preview.text}</code>
+            <code>
+              <LongText text={preview.text} />
+            </code>
           </pre>
         ) : (
           <p className="quiet">tavra shows the exact settings here once Shield is available.</p>
         )}
-        <label className="option">
-          <input type="checkbox" checked={flow.backup} onChange={(event) => flow.setBackup(event.target.checked)} />
-          Back up the current settings first
-        </label>
+        {copy && (
+          <label className="option">
+            <input type="checkbox" checked={flow.backup} onChange={(event) => flow.setBackup(event.target.checked)} />
+            <span>
+              Keep a copy of your own settings beside them, in <code>{copy}</code>
+            </span>
+          </label>
+        )}
       </section>
       <section className="card">
         <h3>What changes</h3>
@@ -46,7 +53,7 @@ export function KeyStep({ flow }: { flow: ReturnType<typeof useConnectApp> }) {
           <li>
             {start
               ? `tavra writes its own file, so your ${name} config.toml isn't touched. Start ${name} with ${start} to use Shield.`
-              : `Disconnecting revokes the ticket and removes it from Shield. The ${name} settings file keeps its Shield entry, which no longer works.`}
+              : `Disconnecting revokes the ticket and removes it from Shield. The ${name} settings file keeps its Shield entry, which no longer works.${copy ? ' Take it out there, or put the copy back.' : ''}`}
           </li>
           {lost.length > 0 && (
             <li>

@@ -3,8 +3,9 @@ import { bringIntoSight } from '../../../lib/bring-into-sight.ts'
 import { Labelled } from '../../../ui/Labelled.tsx'
 import { TextBox } from '../../../ui/TextInput.tsx'
 
-interface LinesFieldProps extends Pick<ComponentProps<'textarea'>, 'rows' | 'placeholder' | 'value'> {
+interface LinesFieldProps extends Pick<ComponentProps<'textarea'>, 'rows' | 'placeholder'> {
   label: string
+  value: string
   onType: (text: string) => void
 }
 

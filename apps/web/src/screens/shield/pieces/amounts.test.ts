@@ -26,7 +26,7 @@ it.each([
 it('writes what may be used and what was used in the unit of the cap', () => {
   const dollars = { kind: 'usd', amount: 5 } as const
   const calls = { kind: 'requests', amount: 1 } as const
-  expect([capText(dollars), capText(calls), capText(null)]).toEqual(['$5.00', '1 calls', 'No cap'])
+  expect([capText(dollars), capText(calls), capText(null)]).toEqual(['$5.00', '1 call', 'No cap'])
   expect([amountInCap(1.2, dollars), amountInCap(12, calls)]).toEqual(['$1.20', '12 calls'])
   expect(formatUsd(Number.NaN)).toBe('$0.00')
 })

@@ -22,7 +22,7 @@ export const capText = (cap: ShieldCap | null | undefined) => (cap ? amountInCap
 
 /** Writes the amount in the unit of the cap. */
 export const amountInCap = (amount: number, cap: ShieldCap | null | undefined) =>
-  cap?.kind === 'requests' ? `${amount} calls` : formatUsd(amount)
+  cap?.kind === 'requests' ? pluralCount(amount, 'call') : formatUsd(amount)
 
 /** "4 minutes", however far in the past or future. */
 export function durationText(ms: number): string {

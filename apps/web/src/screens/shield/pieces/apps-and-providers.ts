@@ -6,6 +6,8 @@ import { joinChoices } from './amounts.ts'
 interface AppTexts {
   /** The settings file that Shield writes, until the desktop app names the exact one. */
   file: string
+  /** Where Shield keeps a copy of the person's own settings, if these are in the same file. */
+  copy?: string
   /** Said where the app was found. */
   where: string
   /** The command that starts the app so that it uses Shield. The others always do. */
@@ -26,6 +28,7 @@ export interface ShieldApp extends AppTexts {
 const APP_TEXTS: Readonly<Record<KeyAppId, AppTexts>> = {
   opencode: {
     file: '~/.config/opencode/opencode.json',
+    copy: 'opencode.json.before-tavra',
     where: 'Found on this computer. Works best with Shield.',
     recommended: true,
   },

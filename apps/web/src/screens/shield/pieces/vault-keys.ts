@@ -1,6 +1,5 @@
 /** The providers' keys among the vault's items. */
-import type { DecryptedItem } from '@orvane-tavra/web-core'
-import { textOf } from '@orvane-tavra/web-core'
+import { type DecryptedItem, drawnName, textOf } from '@orvane-tavra/web-core'
 import type { ShieldSnapshot } from '../model/shield-snapshot.ts'
 import { SHIELD_PROVIDERS, type ShieldProvider } from './apps-and-providers.ts'
 
@@ -32,7 +31,7 @@ export function vaultKeysByProvider(items: readonly DecryptedItem[]): VaultKeys 
       .filter(({ payload }) => providerKeyHost(textOf(payload.endpoint)) === new URL(address).hostname)
       .map(({ record, payload }) => ({
         id: record.id,
-        title: textOf(payload.title) || name,
+        title: drawnName(textOf(payload.title)) || name,
         tail: keyTail(textOf(payload.secret)),
         savedAt: textOf(payload.updatedAt) || textOf(payload.createdAt) || null,
       })),
