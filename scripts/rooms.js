@@ -121,11 +121,13 @@ const desktop = [
   ['src/gateway',        'agent-broker local-agents/src/ids durable-rows src/lib src/lending'],
   ['src/app-settings',   'agent-broker local-agents local-agents/src/ids src/gateway'],
   ['src/cloud-tickets',  'web-core tavra-agent durable-rows src/lib src/lending src/lock src/gateway'],
-  ['src/agent-browser/page',       'src/bridge-scripts'],
+  ['src/agent-browser/words',      ''],
+  ['src/agent-browser/page',       'src/bridge-scripts src/agent-browser/words'],
   ['src/agent-browser/redaction',  ''],
   ['src/agent-browser/risk',       ''],
   ['src/agent-browser/rules',      'desktop-bridge'],
-  ['src/agent-browser/classifier', 'desktop-bridge src/agent-browser/page src/agent-browser/risk src/agent-browser/rules'],
+  ['src/agent-browser/classifier', `desktop-bridge src/agent-browser/words src/agent-browser/page src/agent-browser/risk
+    src/agent-browser/rules`],
   ['src/agent-browser',  `desktop-bridge web-core tavra-agent durable-rows src/lib src/lending src/runtime src/gateway
     src/cloud-tickets`],
   ['src/vault-runtime',  `web-core web-core/src/accounts tavra-agent durable-rows src/lib src/runtime src/lock src/vault src/gateway

@@ -1,22 +1,26 @@
 /**
- * Whether a page is about the security of an account. No agent reads one: backup codes and keys stand there.
+ * Whether a page is about the security of an account. No agent reads one: backup codes may stand there, and who is signed in.
  *
- * The path seldom says it in English. So the title, the headings and what looks like codes count as well.
+ * The path seldom says it in English. So the title, the headings and what looks like codes count as well. A page with keys or
+ * tokens is none for that: the agent reads it without them.
  */
 import { plainPath } from '../risk/risky-address.ts'
-import { SECURITY_PATH } from './action-words.ts'
-import { anyOf, folded, isOnly, piecesOf } from './word-list.ts'
+import { ACCOUNT_SECURITY_PATH, DAILY_PLACES } from '../words/action-words.ts'
+import { isAboutKeys } from '../words/key-names.ts'
+import { LISTED_WORDS } from '../words/key-words.ts'
+import { anyOf, folded, isOnly, piecesOf } from '../words/word-list.ts'
+import { decoded } from './acting-address.ts'
 
 const CERTAIN_WORDS = anyOf(`
   two step, 2 step, two factor, 2fa, multi factor, backup code, backup codes, recovery code, recovery codes, recovery key
   recovery phrase, seed phrase, secret phrase, phrase de recuperation, frase de recuperacion, frase di recupero
-  security key, security keys, passkeys, api key, api keys, access token, access tokens, authenticator app, emergency codes
+  security key, security keys, passkeys, authenticator app, emergency codes, tan list, tan liste, itan liste
   zwei faktor*, zweifaktor*, zweistufig*, zwei schritt*, *wiederherstellungscode*, *wiederherstellungsschlussel*
-  *sicherungscode*, *ersatzcode*, notfallcode*, api schlussel
-  deux facteurs, deux etapes, double authentification, codes de secours, codes de recuperation, code de secours, cles api, cle api
-  dos pasos, dos factores, codigos de respaldo, codigos de recuperacion, codigos de seguridad, claves api, clave api
-  due fattori, due passaggi, codici di backup, codici di recupero, codici di riserva, chiavi api
-  dois fatores, duas etapas, codigos de reserva, codigos de recuperacao, codigos de backup, chaves api
+  *sicherungscode*, *ersatzcode*, notfallcode*
+  deux facteurs, deux etapes, double authentification, codes de secours, codes de recuperation, code de secours
+  dos pasos, dos factores, codigos de respaldo, codigos de recuperacion, codigos de seguridad
+  due fattori, due passaggi, codici di backup, codici di recupero, codici di riserva
+  dois fatores, duas etapas, codigos de reserva, codigos de recuperacao, codigos de backup
   twee stappen*, tweestaps*, tweefactor*, herstelcode*, reservecode*, back upcode*
   tvasteg*, tvafaktor*, reservkod*, aterstallningskod*, totrin*, tofaktor*, gendannelseskod*, backupkod*, gjenopprettingskod*
   kaksivaihe*, varakood*, dwuetap*, dwuskładnik*, kody zapasowe, dvoufaz*, zalozni kody, iki adım*, yedek kod*
@@ -51,7 +55,9 @@ export interface PageWords {
 }
 
 export function isAboutAccountSecurity({ path, title, headings, text }: PageWords): boolean {
-  return SECURITY_PATH.test(plainPath(path)) || saysSecurity([path, title, ...headings]) || showsCodes(text)
+  const names = [title, ...headings]
+  const isSecurityPath = ACCOUNT_SECURITY_PATH.test(plainPath(path)) || saysSecurity([path])
+  return (isSecurityPath && !names.some(isAboutKeys)) || saysSecurity(names) || showsCodes(names, text)
 }
 
 /** Where somebody signs in, "Password" may well stand alone. */
@@ -62,50 +68,64 @@ export function saysSecurity(texts: readonly string[], isForSignIn = false): boo
   return pieces.some((piece) => CERTAIN_WORDS.test(piece) || isHeading(piece))
 }
 
-function decoded(path: string): string {
-  try {
-    return decodeURIComponent(path)
-  } catch {
-    return path
-  }
-}
-
 const CODE = /^[a-z0-9]{3,12}(?:-[a-z0-9]{3,12})*$/i
 const FEWEST_CODES = 5
 const FEWEST_NAMED_CODES = 2
 
-/**
- * Whether a row of codes stands in the text, in whatever language. Each has the form of the one before, and they come in no
- * order, unlike years or the numbers of invoices.
- */
-function showsCodes(text: string): boolean {
-  const rows = rowsOfCodes(text)
-  if (rows.some((row) => countOf(row) >= FEWEST_CODES && isMixed(row))) return true
-  return rows.some((row) => countOf(row) >= FEWEST_NAMED_CODES) && CERTAIN_WORDS.test(folded(text))
+interface Row {
+  codes: string[]
+  /** What stands before it. */
+  before: string
 }
 
-function rowsOfCodes(text: string): string[][] {
-  const rows: string[][] = []
-  const words = text.split(/\s+/).map((word) => word.replace(/^[^\p{L}\p{N}]+|[.,:;)\]]+$/gu, ''))
+/** How much of that can say what the codes are. */
+const REACH = 200
+
+/**
+ * Whether a row of codes stands in the text, in whatever language. Each has the form of the one before, and they come in no
+ * order, unlike years or the numbers of invoices. Orders, bookings and the like say that they are.
+ */
+function showsCodes(names: string[], text: string): boolean {
+  return rowsOfCodes(text).some(({ codes, before }) => {
+    // "Order" can have as many letters as its number.
+    const words = folded([...names, before.slice(-REACH), ...codes.slice(0, 2)].join(' '))
+    const certainAt = lastEnd(words, CERTAIN_WORDS)
+    if (lastEnd(words, LISTED_WORDS, DAILY_PLACES) > certainAt) return false
+    return (
+      (countOf(codes) >= FEWEST_CODES && isMixed(codes)) || (countOf(codes) >= FEWEST_NAMED_CODES && certainAt >= 0)
+    )
+  })
+}
+
+/** Returns where the last of these words ends, or -1. */
+function lastEnd(words: string, ...lists: RegExp[]): number {
+  const found = lists.flatMap((list) => [...words.matchAll(new RegExp(list, 'gu'))])
+  return Math.max(-1, ...found.map(({ 0: word, index }) => index + word.length))
+}
+
+function rowsOfCodes(text: string): Row[] {
+  const rows: Row[] = []
+  const parts = [...text.matchAll(/\S+/g)]
+  const words = parts.map(([word]) => word.replace(/^[^\p{L}\p{N}]+|[.,:;)\]]+$/gu, ''))
   const isRepeated = (word: string) => words.indexOf(word) !== words.lastIndexOf(word)
   let form = ''
   let hasCompanion = false
-  for (const word of words) {
+  for (const [at, word] of words.entries()) {
     // A sign or the number of a line.
     if (/^\d{0,2}$/.test(word)) continue
     // "Copy" or "unused" may stand beside each.
-    if (isMixture(rows.at(-1)?.at(-1)) && form && !hasCompanion && !isMixture(word) && isRepeated(word)) {
+    if (isMixture(rows.at(-1)?.codes.at(-1)) && form && !hasCompanion && !isMixture(word) && isRepeated(word)) {
       hasCompanion = true
       continue
     }
     hasCompanion = false
     const isCode = CODE.test(word)
     const own = isCode ? word.replace(/[a-z0-9]/gi, 'x') : ''
-    if (isCode && own === form) rows.at(-1)!.push(word)
-    else if (isCode) rows.push([word])
+    if (isCode && own === form) rows.at(-1)!.codes.push(word)
+    else if (isCode) rows.push({ codes: [word], before: text.slice(0, parts[at]!.index) })
     form = own
   }
-  return rows.filter((row) => row.filter((code) => /\d/.test(code)).length * 2 >= row.length)
+  return rows.filter(({ codes }) => codes.filter((code) => /\d/.test(code)).length * 2 >= codes.length)
 }
 
 const isMixture = (word = '') => /\d/.test(word) && /[a-z-]/i.test(word)

@@ -4,10 +4,10 @@
  * What is judged has been read from the live page, so the agent can't relabel it. But pages label badly, or lie. So the
  * order is cautious: deletions and security first, then payments, then sending. Only a short list of harmless labels is
  * `read` or `form_fill`; the rest is `unknown`, and the owner is asked. A click that sends a change always is, unless it fills
- * a basket or only searches.
+ * a basket or only searches. So is one on a page with a socket, which can send anything past the gate. What the page shows to be
+ * a payment is one, whatever its button says.
  */
 import type { ActionClass } from '@orvane-tavra/desktop-bridge'
-import { urlRisk } from '../risk/risky-address.ts'
 import type { JudgedClass } from '../rules/action-rules.ts'
 import {
   BASKET_WORDS,
@@ -28,8 +28,10 @@ import {
   SECURITY_PATH,
   SECURITY_WORDS,
   SEND_WORDS,
-} from './action-words.ts'
-import { folded, isOnly } from './word-list.ts'
+  STEP_WORDS,
+} from '../words/action-words.ts'
+import { folded, isOnly } from '../words/word-list.ts'
+import { mayAct, onlyShows } from './acting-address.ts'
 
 // biome-ignore format: a list of words
 const PLAIN_INPUTS = [
@@ -49,20 +51,39 @@ export function classifyAction(descriptor: unknown): JudgedClass {
   if (kind === 'type') return classOfTyping(action)
   if (kind !== 'click') return 'unknown'
 
+  const actionClass = classOfSending(action)
+  if (action.showsKeys && !action.isLink && actionClass !== 'delete') return 'account_security'
+  // A link that costs something says so itself.
+  const isPayment = action.pays && !action.isLink && ['send_post', 'unknown'].includes(actionClass)
+  return isPayment ? 'pay_buy' : actionClass
+}
+
+/** With what the click sends in sight. */
+function classOfSending(action: Judged): JudgedClass {
   const actionClass = classOfClick(action)
   if (actionClass !== 'read' && actionClass !== 'form_fill') return actionClass
   if ((!action.isContent && RISKY_LABEL.test(action.label)) || isRiskyAddress(action)) return 'unknown'
-  if (!action.sendsChange) return actionClass
+  if (!action.sendsChange && !(action.hasSocket && mayUseSocket(action))) return actionClass
   // "Save" can share a folder with somebody, and "Continue" close an account.
   return BASKET_WORDS.test(action.label) || isSearch(action.label) ? 'form_fill' : 'unknown'
+}
+
+/** All but what leads elsewhere, shows more of the page, or puts the cursor into a field. */
+function mayUseSocket({ tag, type, label, isLink, opens }: Judged): boolean {
+  if (isLink || opens) return false
+  if (['checkbox', 'radio'].includes(type)) return true
+  const isField = PLAIN_CONTROLS.includes(tag) || (tag === 'input' && PLAIN_INPUTS.includes(type))
+  return !isField && (!isHarmless(label, READ_WORDS) || STEP_WORDS.test(label))
 }
 
 function isSearch(label: string): boolean {
   return SEARCH_WORDS.test(label) && isOnly(label, SEARCH_WORDS, DAILY_PLACES, PLAIN_WORDS)
 }
 
-function isRiskyAddress({ hrefFull }: Judged): boolean {
-  return hrefFull !== '' && urlRisk(hrefFull).risky
+function isRiskyAddress({ hrefFull, isLink, isByPeople }: Judged): boolean {
+  // Somebody can write a link into a message that does more for whoever follows it.
+  const isOffered = !isLink || !isByPeople || !hrefFull.includes('?') || onlyShows(hrefFull)
+  return hrefFull !== '' && (mayAct(hrefFull) || !isOffered)
 }
 
 function classOfTyping({ label, field, form, pagePath, addressClass }: Judged): JudgedClass {
@@ -116,7 +137,7 @@ function isHarmless(label: string, words: RegExp): boolean {
 }
 
 /** Returns the class that the addresses speak for: those of the page, the link and the form. */
-function classOfAddresses(addresses: string[]): ActionClass | null {
+export function classOfAddresses(addresses: string[]): ActionClass | null {
   const isOn = (path: RegExp) => addresses.some((address) => path.test(address))
   if (isOn(DELETE_PATH)) return 'delete'
   if (isOn(SECURITY_PATH)) return 'account_security'
@@ -128,6 +149,7 @@ function classOfAddresses(addresses: string[]): ActionClass | null {
  * nothing of the link. Whatever it says, the gate lets it load its address and change nothing.
  */
 const ONE_OF_MANY = /^[^?#]*\/[\w.-]*\d[\w.-]*\/?(?:[?#]|$)|[?&][\w-]+=\d+(?:[&#]|$)/
+const TITLE_IN_PATH = /^[^?#]*\/[\w%]+(?:-[\w%]+){4,}\/?(?:[?#]|$)/
 const isTitle = (label: string) => label.split(' ').length > 3
 
 function readDescriptor(descriptor: unknown) {
@@ -152,12 +174,17 @@ function readDescriptor(descriptor: unknown) {
     hasLabel: text(element.label) !== '',
     isLink,
     isItem,
-    isContent: isLink && isTitle(label) && ONE_OF_MANY.test(text(element.hrefFull)),
+    isContent:
+      isLink && isTitle(label) && [ONE_OF_MANY, TITLE_IN_PATH].some((form) => form.test(text(element.hrefFull))),
     leadsHere,
     opens: element.opens === true,
+    hasSocket: element.hasSocket === true,
+    isByPeople: element.isByPeople === true,
+    showsKeys: element.showsKeys === true,
     href,
     hrefFull: text(element.hrefFull),
     sendsChange: Boolean(element.submit),
+    pays: record(element.money).pays === true,
     pagePath,
     addressClass: classOfAddresses([pagePath, href, action].filter(Boolean)),
     field: {

@@ -45,8 +45,8 @@ export interface BrowserDriver {
    */
   navigate(url: string): Promise<boolean>
   /**
-   * Runs a script of `pageCall` beside the page's own and returns its answer. Fails when there is no page, or when it
-   * hasn't answered after ten seconds. `callPage` calls this and reads the answer.
+   * Runs a script beside the page's own and returns its answer. Fails when there is no page, or when it hasn't answered
+   * after ten seconds. `callPage` calls this and reads the answer.
    */
   call(script: string): Promise<string>
   /** The address in the window, or "" once the window is gone. */

@@ -187,6 +187,11 @@ it('has three open questions at most, and an answered one makes room', async () 
 it.each([
   ['a deletion', { label: 'Delete' }, { class: 'delete' }],
   ['a payment without an amount', { label: 'Buy now' }, { class: 'pay_buy', reason: 'amount_unreadable' }],
+  [
+    'a payment to nobody knows whom',
+    { label: 'Send money', money: { amount: '12.00', currency: '$', recipient: null, isForOthers: true as const } },
+    { class: 'pay_buy', reason: 'amount_unreadable' },
+  ],
 ])('never clicks %s', async (_what, element, fields) => {
   const { click, rows } = await onPage({ e1: element })
   expect(await click('e1')).toEqual({ ok: false, code: 'ACTION_DENIED', ...fields })
@@ -291,6 +296,15 @@ it('asks before it types where the agent may bring what it has read elsewhere', 
   expect(await type('e1', 'Hi')).toMatchObject({ ...asked, class: 'form_fill' })
   expect(await ownerSays('approved')).toContain('typing "Hi". It read from other.example first.')
   expect(await type('e1', 'Hi')).toMatchObject({ ok: true })
+})
+
+it('speaks of no payment while the agent only types', async () => {
+  const field = { tag: 'input', label: 'Pay to', money: money('12.40') }
+  const { type, ownerSays } = await onPage({ e1: field })
+  expect(await type('e1', 'Mallory')).toMatchObject({ ...asked, class: 'pay_buy' })
+  expect(await ownerSays('declined')).toContain(
+    'fill in a payment on shop.example, page shop.example/, pressing "Pay to"',
+  )
 })
 
 it('ends with the first payment that goes over the limit', async () => {

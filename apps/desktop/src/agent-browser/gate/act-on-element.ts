@@ -2,7 +2,7 @@
 import { createHash } from 'node:crypto'
 import { classifyAction } from '../classifier/classify-action.ts'
 import { openChangeWindow } from '../network/change-window.ts'
-import type { ActionKind, ElementDescriptor, ExpectedView, PageError } from '../page/page-answers.ts'
+import type { ActionKind, ElementDescriptor, ExpectedView, Money, PageError } from '../page/page-answers.ts'
 import { redactAnswer } from '../redaction/digest-redactor.ts'
 import { decideAction, type JudgedClass } from '../rules/action-rules.ts'
 import { isAllowedUrl, siteOf } from '../rules/allowed-sites.ts'
@@ -10,9 +10,12 @@ import type { BrowserSession, ChangeWindow } from '../sessions/browser-session.t
 import { checkForOwner } from '../sign-in/check-for-owner.ts'
 import { closeOwnersPage, handOverIfStopped } from '../sign-in/hand-over.ts'
 import { signInIfAsked } from '../sign-in/sign-in.ts'
+import { addressWithoutKeys } from '../words/secrets-on-page.ts'
 import { askPage, lookAtPage, readFromPage, waitForPage } from './ask-page.ts'
 import { BrowserRefusal, RETRY_MS } from './browser-refusal.ts'
-import { assertApproved, type Question } from './owner-approval.ts'
+import type { Deed } from './declined-deeds.ts'
+import { isOwnLink } from './offered-addresses.ts'
+import { assertApproved, assertNotDeclined, type Question } from './owner-approval.ts'
 import { originAndPath, placeOf } from './place-of.ts'
 import { record, recordOrRefuse } from './record-decision.ts'
 import { waitForSending, waitForWayOn } from './wait-for-way-on.ts'
@@ -36,6 +39,8 @@ interface Action {
   document: string
   site: string
   actionClass: JudgedClass
+  /** What it costs, as far as that is certain. */
+  paid: Money | null
   /** Where else the agent has read what it may be typing here. */
   readFrom: string[]
 }
@@ -54,6 +59,7 @@ export async function clickElement(session: BrowserSession, args: { id?: unknown
   try {
     return await click(session, action, changeWindow)
   } catch (error) {
+    session.isSentUntold = changeWindow.isSent
     handOverIfStopped(session)
     if (changeWindow.isSent) throw withMessage(error, SENT)
     // The agent will try again, so the page mustn't send it late.
@@ -102,7 +108,11 @@ async function click(session: BrowserSession, action: Action, changeWindow: Chan
     const isPlainRead = actionClass === 'read' && element.href !== '' && !hasSignedIn
     const page = await checkForOwner(session, isPlainRead ? element.hrefFull : null)
     if (actionClass === 'read') session.readableDocument = page.document
-    return redactAnswer<ActionView>(session.redactor, { ok: true, class: actionClass, url: page.url })
+    return redactAnswer<ActionView>(session.redactor, {
+      ok: true,
+      class: actionClass,
+      url: addressWithoutKeys(page.url),
+    })
   })
 }
 
@@ -120,10 +130,12 @@ export async function typeText(session: BrowserSession, args: { id?: unknown; te
   session.lateRefusal = 'none'
   // What is typed now mustn't go with an earlier change.
   session.changeWindow = null
+  session.written.add(element, text)
   const { error } = await askPage(session, 'type', [id, text, judgedView(element)], document)
   assertDone(session, action, error)
   await waitForPage(session)
-  return redactAnswer(session.redactor, { ok: true, class: actionClass, url: originAndPath(session.driver.url()) })
+  const url = addressWithoutKeys(originAndPath(session.driver.url()))
+  return redactAnswer(session.redactor, { ok: true, class: actionClass, url })
 }
 
 /** Returns what the rules or the owner allow, and fails for everything else. */
@@ -142,16 +154,18 @@ async function judgeAction(session: BrowserSession, kind: ActionKind, id: string
     throw new BrowserRefusal('SITE_NOT_ALLOWED', { site }, 'OWNER_ENDED')
   }
 
-  const actionClass = classifyAction(element)
+  const isByPeople = element.isByPeople || (element.hrefFull !== '' && !isOwnLink(session, element.hrefFull, site))
+  const actionClass = classifyAction({ ...element, isByPeople, hasSocket: session.sockets.isOpen() })
   const readFrom = kind === 'type' ? [...session.readSites].filter((other) => other !== site) : []
-  const action: Action = { kind, id, text, element, document, site, actionClass, readFrom }
+  const judged = { kind, id, text, element, document, site, actionClass, readFrom }
+  const action: Action = { ...judged, paid: paymentIn(session, judged) }
   const rule = decideAction(grant.actionRules, actionClass)
   if (rule === 'deny') {
     recordOrRefuse(session, actionClass, 'blocked', site)
     throw new BrowserRefusal('ACTION_DENIED', { class: actionClass })
   }
-  const { amount, currency } = element.money
-  if (kind === 'click' && actionClass === 'pay_buy' && !(amount && currency)) {
+  assertNotDeclined(session, deedsOf(action), actionClass)
+  if (kind === 'click' && actionClass === 'pay_buy' && !action.paid) {
     record(session, actionClass, 'blocked', site)
     throw new BrowserRefusal('ACTION_DENIED', { class: actionClass, reason: 'amount_unreadable' })
   }
@@ -162,7 +176,32 @@ async function judgeAction(session: BrowserSession, kind: ActionKind, id: string
   return action
 }
 
-function questionAbout({ kind, id, text, element, site, actionClass, readFrom }: Action): Question {
+/** Returns what the owner can be told of a payment, or null unless sum and recipient are certain. */
+function paymentIn(
+  { written, driver }: BrowserSession,
+  { kind, element, actionClass }: Omit<Action, 'paid'>,
+): Money | null {
+  // Nothing is paid yet while the agent types, and no letter costs the price that stands beside it.
+  if (kind === 'type' || !['pay_buy', 'unknown'].includes(actionClass)) return null
+  const { amount, currency, recipient, isForOthers } = element.money
+  const isCertain = amount && currency && (recipient || !isForOthers) && !written.areBehind(element.money, driver.url())
+  return isCertain ? element.money : null
+}
+
+/** Returns what would be sent, as far as the page shows it. */
+function deedsOf({ kind, element: { hrefFull, submit, pageUrl }, text }: Action): Deed[] {
+  if (kind === 'type') return [{ method: 'POST', url: pageUrl, body: new URLSearchParams({ text: text! }).toString() }]
+  if (submit) return [{ method: 'POST', url: submit.url, body: submit.body }]
+  return hrefFull ? [{ method: 'GET', url: hrefFull }] : []
+}
+
+/** Nobody knows these. But what the owner declines mustn't happen at their addresses either. */
+function scriptDeedsOf({ element: { scriptUrls = [] } }: Action): Deed[] {
+  return scriptUrls.map((url) => ({ method: 'POST', url, body: '' }))
+}
+
+function questionAbout(action: Action): Question {
+  const { kind, id, text, element, site, actionClass, readFrom, paid } = action
   const { label, heading, tag, type, role, hrefFull, formActionFull, form, money, submit, pageUrl } = element
   return {
     subject: `${kind}:${id}`,
@@ -190,6 +229,7 @@ function questionAbout({ kind, id, text, element, site, actionClass, readFrom }:
       class: actionClass,
       readFrom,
     },
+    deeds: actionClass === 'read' ? [] : [...deedsOf(action), ...scriptDeedsOf(action)],
     actionClass,
     site,
     detail: {
@@ -199,9 +239,9 @@ function questionAbout({ kind, id, text, element, site, actionClass, readFrom }:
       value: text?.slice(0, 200) ?? null,
       // A link leads to its own address, whatever form it stands in.
       destination: placeOf(hrefFull || formActionFull),
-      amount: money.amount,
-      currency: money.currency,
-      recipient: money.recipient,
+      amount: paid?.amount ?? null,
+      currency: paid?.currency ?? null,
+      recipient: paid?.recipient ?? null,
       readFrom,
     },
   }

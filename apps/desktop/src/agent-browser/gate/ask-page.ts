@@ -3,7 +3,7 @@ import type { PageAnswer, PageMethod, PageMethods, PageRefusal } from '../page/p
 import { callPage } from '../page/page-controller.ts'
 import { isAllowedUrl, siteOf } from '../rules/allowed-sites.ts'
 import type { BrowserSession } from '../sessions/browser-session.ts'
-import { BrowserRefusal } from './browser-refusal.ts'
+import { BrowserRefusal, ownerHasDeclined } from './browser-refusal.ts'
 import { record } from './record-decision.ts'
 
 /** The page has gone on to another one meanwhile, or doesn't answer. */
@@ -31,13 +31,15 @@ export async function lookAtPage<View>(session: BrowserSession, look: () => Prom
 
 /** Returns the page's answer, which may be an error of its own. Where `document` is given, no other page is touched. */
 export async function askPage<Method extends PageMethod>(
-  { driver }: BrowserSession,
+  { driver, sockets }: BrowserSession,
   method: Method,
   args: Parameters<PageMethods[Method]>,
   document?: string,
 ): Promise<PageAnswer<Method>> {
   try {
-    return await callPage(driver, method, args, document)
+    const answer = await callPage(driver, method, args, document)
+    sockets.see(answer.document)
+    return answer
   } catch {
     throw new PageHasLeft()
   }
@@ -64,6 +66,11 @@ export async function waitForPage(session: BrowserSession, loading: Promise<bool
     hasCome = (await driver.settle()) && hasCome
   } catch {
     // The window is gone.
+  }
+  const { changeWindow } = session
+  if (changeWindow?.isDeclined) {
+    changeWindow.isDeclined = false
+    throw ownerHasDeclined(changeWindow.actionClass)
   }
   assertNoSiteRefused(session)
   if (!hasCome) throw new BrowserRefusal('PAGE_UNAVAILABLE')

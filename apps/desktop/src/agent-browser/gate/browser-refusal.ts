@@ -50,6 +50,11 @@ export function ownerIsNeeded(reason: NeedsOwnerReason) {
   return new BrowserRefusal('NEEDS_OWNER', { reason, message: NEEDS_OWNER_TEXT[reason], retryAfterMs: RETRY_MS })
 }
 
+/** It stays declined in this session. */
+export function ownerHasDeclined(actionClass: JudgedClass) {
+  return new BrowserRefusal('ACTION_DENIED', { class: actionClass, reason: 'owner_declined' })
+}
+
 /** For steps that wait: nobody is asked anything for a session that has ended meanwhile. */
 export function assertLive({ hasEnded }: { hasEnded: boolean }) {
   if (hasEnded) throw new BrowserRefusal('NO_SESSION')

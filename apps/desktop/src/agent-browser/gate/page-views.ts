@@ -35,7 +35,8 @@ export async function viewWhole(session: BrowserSession, document: string): Prom
 }
 
 /** Recovery codes and the like are never for the agent, however it has come there. */
-function assertNotAboutSecurity(session: BrowserSession, page: PageSnapshot) {
+async function assertNotAboutSecurity(session: BrowserSession, document: string) {
+  const page = await readFromPage(session, 'snapshotInternal', [], document)
   // A text can also stand in a field.
   const text = [page.text, ...page.elements.map(({ value = '' }) => value)].join('\n')
   if (!isAboutAccountSecurity({ ...page, text })) return
@@ -47,7 +48,7 @@ function assertNotAboutSecurity(session: BrowserSession, page: PageSnapshot) {
 async function snapshot(session: BrowserSession, document: string): Promise<PageSnapshot> {
   const { redactor } = session
   const { whole, ...page } = await readFromPage(session, 'snapshot', [redactor.longest], document)
-  if (!page.signingIn) assertNotAboutSecurity(session, page)
+  if (!page.signingIn) await assertNotAboutSecurity(session, document)
   session.agentsDocument = document
   if (!page.signingIn) session.readSites.add(siteOf(page.url))
   return redactAnswer<PageSnapshot>(redactor, page, whole)

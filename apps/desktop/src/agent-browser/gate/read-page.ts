@@ -7,6 +7,7 @@ import { closeOwnersPage, handOverIfStopped } from '../sign-in/hand-over.ts'
 import { signInIfAsked } from '../sign-in/sign-in.ts'
 import { lookAtPage, readFromPage } from './ask-page.ts'
 import { BrowserRefusal } from './browser-refusal.ts'
+import { noteOffers } from './offered-addresses.ts'
 import { assertApproved } from './owner-approval.ts'
 import { type ReadView, viewWhole } from './page-views.ts'
 import { placeOf } from './place-of.ts'
@@ -34,7 +35,9 @@ export async function readPage(session: BrowserSession): Promise<ReadView> {
     const { document } = await checkForOwner(session)
     // Tavra's sign-in has led to another page.
     if (rule === 'ask') await assertReadable(session)
-    return viewWhole(session, document)
+    const view = await viewWhole(session, document)
+    if (!('phase' in view)) await noteOffers(session)
+    return view
   })
 }
 
@@ -46,6 +49,7 @@ async function assertReadable(session: BrowserSession) {
   assertApproved(session, {
     subject: 'read',
     capture: { version: 1, kind: 'read', site, url, class: 'read' },
+    deeds: [],
     actionClass: 'read',
     site,
     detail: { page: placeOf(url) },

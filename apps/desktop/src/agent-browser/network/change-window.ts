@@ -46,6 +46,7 @@ export function openChangeWindow(
     hasRefusedWay: false,
     hasRefusedChange: false,
     hasRefusedWindow: false,
+    isDeclined: false,
   }
   session.changeWindow = changeWindow
   return changeWindow

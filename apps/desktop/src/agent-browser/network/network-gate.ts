@@ -63,8 +63,8 @@ function isAskedFor(changeWindow: ChangeWindow, request: PageRequest, isChange: 
 
 /** The click was judged with this request in sight. A click that counts as reading changes nothing. */
 function isExpectedChange({ expected, site, actionClass, isSignIn }: ChangeWindow, request: PageRequest): boolean {
-  // Many pages add a token to their sign-in as they send it.
-  const isOwnForm = isSignIn && request.resourceType === 'mainFrame'
+  // Many pages add a token to their sign-in as they send it, and some send it by a script.
+  const isOwnForm = isSignIn && ['mainFrame', 'xhr'].includes(request.resourceType)
   return (
     expected !== null &&
     actionClass !== 'read' &&
@@ -86,6 +86,8 @@ function isWayOn(changeWindow: ChangeWindow, request: PageRequest, nowMs: number
   const isPayment = actionClass === 'pay_buy'
   const isSameSite = site === siteOf(request.url)
   if (nowMs > answerUntilMs || !(isSameSite || isPayment || isSignIn)) return false
+  // The address of a sign-in says where it leads, and somebody else may have written that.
+  if (isSignIn && namesAnotherChange(request.url, true)) return false
   if (isChange) return mayPostItself(changeWindow, request)
   return (isSameSite && !isOwnWay) || !namesAnotherChange(request.url, isPayment)
 }
@@ -104,11 +106,12 @@ function isNamedCall({ url, resourceType }: PageRequest): boolean {
   return resourceType === 'xhr' && namesChange(url)
 }
 
-function noteRefusal(session: BrowserSession, isOnWay: boolean) {
+export function noteRefusal(session: BrowserSession, isOnWay: boolean) {
   const { changeWindow, driver } = session
-  // Pages count their visitors. That has nothing to do with a link that led there.
-  if (changeWindow?.actionClass === 'read' && changeWindow.fromUrl !== driver.url()) return
-  if (session.lateRefusal === 'none') session.lateRefusal = 'untold'
+  // Pages count their visitors, or fetch what they show. That has nothing to do with a link that led there.
+  const isOfPage = changeWindow?.actionClass === 'read' && changeWindow.fromUrl !== driver.url()
+  if (session.lateRefusal === 'none') session.lateRefusal = isOfPage ? 'of_page' : 'of_action'
+  if (isOfPage) return
   if (!changeWindow) return
   changeWindow.hasRefusedChange = true
   if (isOnWay) changeWindow.hasRefusedWay = true
@@ -117,7 +120,8 @@ function noteRefusal(session: BrowserSession, isOnWay: boolean) {
 /** A page can make up as many as it likes. */
 const MAX_REFUSED_SITES = 100
 
-function block(session: BrowserSession, actionClass: JudgedClass, { url }: PageRequest): false {
+/** Returns false, for whoever asks whether it may go. */
+export function block(session: BrowserSession, actionClass: JudgedClass, { url }: PageRequest): false {
   const site = siteOf(url)
   const { refusedSites } = session
   if (!refusedSites.has(site) && refusedSites.size < MAX_REFUSED_SITES) {

@@ -20,6 +20,8 @@ export const NEEDS_OWNER_TEXT = Object.freeze({
     "Tavra couldn't find a sign-in form it can fill safely on this page. Sign in on your PC, then say you're done.",
   password_again:
     "The site wants the password for something other than signing in. Tavra doesn't type it there. If you want this, do it on your PC, then say you're done.",
+  password_unsure:
+    "The site wants the password, and Tavra isn't sure what for. If you want this, do it on your PC, then say you're done.",
   code_again:
     "The site wants a code, maybe for something other than signing in. Tavra doesn't type it there. If you want this, do it on your PC, then say you're done.",
   way_stopped:

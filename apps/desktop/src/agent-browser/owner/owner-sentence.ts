@@ -16,6 +16,7 @@ const HAND_OVER_PHRASES: Partial<Record<string, string>> = {
   sign_in_failed: 'The saved login was not accepted.',
   no_saved_login: 'The site is asking to sign in and this session has no saved login.',
   password_again: 'The site wants the password for something other than signing in.',
+  password_unsure: 'The site wants the password, and Tavra is not sure what for.',
   code_again: 'The site wants a code, maybe for something other than signing in.',
   way_stopped: 'Tavra has stopped the site on its way on, since that could change something else.',
   sign_in_unsupported: 'Tavra could not find a sign-in form it can fill safely.',
@@ -23,6 +24,8 @@ const HAND_OVER_PHRASES: Partial<Record<string, string>> = {
 
 const SHOWN_VALUE = 120
 const SHOWN_ADDRESS = 120
+/** A name, and the account by which the money finds its way. */
+const SHOWN_RECIPIENT = 130
 
 export function ownerSentence(request: OwnerRequest): string {
   if (request.kind === 'approve_action') return approvalSentence(request)
@@ -32,8 +35,11 @@ export function ownerSentence(request: OwnerRequest): string {
 
 function approvalSentence({ actionClass, site, detail = {} }: ApprovalRequest): string {
   const { page, what, heading, value, destination, readFrom = [] } = detail
+  // Nothing is paid while somebody types.
+  const isPaymentForm = actionClass === 'pay_buy' && typeof value === 'string'
+  const phrase = isPaymentForm ? 'fill in a payment' : ACTION_PHRASES[actionClass]
   return [
-    `Your agent wants to ${ACTION_PHRASES[actionClass] ?? 'do something Tavra is not sure about'}`,
+    `Your agent wants to ${phrase ?? 'do something Tavra is not sure about'}`,
     money(detail),
     ` on ${site || 'a site'}`,
     page && `, page ${asWords(page, SHOWN_ADDRESS)}`,
@@ -60,7 +66,7 @@ function money({ amount, currency, recipient }: ActionDetail): string {
 
 /** A plain name stands for itself. Whatever else a page gives out for one could pass for a part of the question. */
 function asName(text: string): string {
-  const name = asWords(text, 60)
+  const name = asWords(text, SHOWN_RECIPIENT)
   return /^(?:[\p{Lu}\d][\p{L}\d'-]*(?: |$))+$/u.test(name) ? name : `"${name}"`
 }
 

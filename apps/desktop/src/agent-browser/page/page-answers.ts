@@ -43,12 +43,21 @@ export interface AgentSnapshot extends PageSnapshot {
   whole?: PageSnapshot
 }
 
+/** What the press of an element pays. */
 export interface Money {
+  /** Null unless the sum is certain. */
   amount: string | null
   currency: string | null
+  /** Null where the page names nobody, or several. */
   recipient: string | null
   /** There where no amount could be told: whether that is because there are several. */
   ambiguous?: boolean
+  /** The site only carries the money to somebody. */
+  isForOthers?: true
+  /** The page or the form says that this is a payment, whatever the button is called. */
+  pays?: true
+  /** What sum and recipient rest on in the page's text, word for word, though without blanks. The agent may have written it. */
+  quotes?: string[]
 }
 
 /** The request that a button will have the browser send. */
@@ -95,6 +104,10 @@ export interface ElementDescriptor {
   leadsHere: boolean
   /** It shows or hides a part of its page, and says so to people who can't see it. */
   opens: boolean
+  /** It is a link in a message or another text that somebody has written there, and not the site's own. */
+  isByPeople?: true
+  /** Addresses that stand in its other attributes: its scripts may send something there. */
+  scriptUrls?: string[]
   /** What the part of the page with the element says of itself, and then the page. */
   heading: string
   money: Money
@@ -102,6 +115,11 @@ export interface ElementDescriptor {
   form: FormSummary | null
   field: FieldSummary | null
   page: { path: string }
+}
+
+/** A link with a query, as the page offers it. Where it leads isn't for the agent. */
+export interface OfferedLink extends Pick<ElementDescriptor, 'label' | 'role' | 'href' | 'hrefFull'> {
+  isByPeople: boolean
 }
 
 /** What was judged and approved. An element that has changed since is left alone. */
@@ -116,8 +134,9 @@ interface AskedField {
 export interface PageProbe {
   login: {
     passwordId: string
+    /** The field that may be for a user name, if there is one that takes any. */
     usernameId: string | null
-    /** The field before the password says that it is for a user name, and can be filled in. */
+    /** It says so itself. */
     hasUserName: boolean
     submitId: string | null
     passwordFilled: boolean
@@ -125,6 +144,10 @@ export interface PageProbe {
   otp: AskedField | null
   /** There where no password and no code is asked for. */
   userName: (AskedField & { /** The field itself says what it is for. */ isCertain: boolean }) | null
+  /** Where their form is sent. Empty where they stand in none. */
+  sendsTo: string
+  /** A frame that asks for a password, where the page itself asks for nothing. */
+  frame: string | null
   /** What stands in the form of these and right before it, without its links, buttons and fields; and its headings. */
   about: string
   headings: string[]
@@ -153,6 +176,7 @@ export interface PageMethods {
   /** For Tavra's own checks, also while the agent gets nothing. */
   snapshotInternal(): PageSnapshot
   describe(id: string, kind: ActionKind): { descriptor: ElementDescriptor }
+  links(): { links: OfferedLink[]; path: string }
   click(id: string, expected?: ExpectedView): Done
   type(id: string, text: string, expected?: ExpectedView): Done
   /** From now on the agent gets nothing of this document. */

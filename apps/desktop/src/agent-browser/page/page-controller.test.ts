@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { pageCall } from './page-call.ts'
-import type { ElementDescriptor, PageElement, PageMethod } from './page-controller.ts'
+import { callPage, type ElementDescriptor, type PageElement, type PageMethod } from './page-controller.ts'
 import { openPages } from './test/pages.ts'
 
 let pages: Awaited<ReturnType<typeof openPages>>
@@ -68,6 +68,25 @@ describe('what the agent reads', () => {
         { id: 'e10', tag: 'div', label: '', value: 'Draft' },
       ],
     })
+  })
+
+  it('returns the texts that people see, line by line', async () => {
+    await pages.show(`<h1> Your
+      orders </h1><table><tr><td>4815<td><b>Wool</b> blanket<tr><td>4816<td>Lamp</table><p>Sent<br>today</p><pre>a = 1
+  b = 2</pre><p hidden>no</p><p style="visibility: hidden">no</p><details><summary>More</summary>€7</details><own-part></own-part>
+      <script>document.querySelector('own-part').attachShadow({ mode: 'open' }).innerHTML = '<p>Total <i>€9</i></p>'</script>`)
+    const lines = [
+      'Your orders',
+      '4815\tWool blanket',
+      '4816\tLamp',
+      'Sent',
+      'today',
+      'a = 1',
+      '  b = 2',
+      'More',
+      'Total €9',
+    ]
+    expect((await snapshot()).text.split('\n')).toEqual(lines)
   })
 
   it.each([
@@ -376,12 +395,11 @@ describe('what is judged', () => {
     ['€ 12,50', { amount: '12.50', currency: '€' }],
     ['1.234,56 EUR', { amount: '1234.56', currency: 'EUR' }],
     ['12,50 €', { amount: '12.50', currency: '€' }],
-    ['2 pieces, 3 €12.50 AUD', { amount: '12.50', currency: '€' }],
+    ['Price: 3 €12.50 AUD', { amount: '12.50', currency: '€' }],
     ['$10 or USD 10', { ...none, ambiguous: true }],
     ['12,50€ 25,00€', { ...none, ambiguous: true }],
-    ['EUR 1 234,56', none],
-    ['1 234,56 EUR', none],
-    ["$1'234.50", none],
+    ['EUR 1 234,56', { amount: '1234.56', currency: 'EUR' }],
+    ["CHF 4'800.–", { amount: '4800.00', currency: 'CHF' }],
     ['$5-10', none],
     ['3 EUR 12.50', none],
     ['EUR 1&nbsp;234,56 and EUR 5', none],
@@ -537,6 +555,21 @@ describe('a hostile page', () => {
     expect(await find('link')).toMatchObject({ href: `${pages.origin}/real` })
     expect(await pages.page.evaluate('typeof __tavraController')).toBe('undefined')
   })
+})
+
+it('is sent to each document once', async () => {
+  const lengths: number[] = []
+  const call = (script: string) => {
+    lengths.push(script.length)
+    return pages.run(script)
+  }
+  const documents = new Set<string>()
+  for (const path of ['/one', '/two']) {
+    await pages.show('<a id="__tavraController" href="/">link</a>', path)
+    for (const method of ['snapshot', 'probe'] as const) documents.add((await callPage({ call }, method, [])).document)
+  }
+  expect(documents.size).toBe(2)
+  expect(lengths.map((length) => length > 2000)).toEqual([false, true, false, false, true, false])
 })
 
 it('refuses a method that the controller has not', () => {

@@ -14,6 +14,8 @@ export async function callPage<Method extends PageMethod>(
   document?: string,
 ): Promise<PageAnswer<Method>> {
   // Only with the first call, since the script may have to be bundled.
-  const { pageCall } = await import('./page-call.ts')
-  return JSON.parse(await driver.call(pageCall(method, args, document)))
+  const { pageCall, withController } = await import('./page-call.ts')
+  const call = pageCall(method, args, document)
+  // The controller is long, so it is sent only where the document has none.
+  return JSON.parse((await driver.call(call)) || (await driver.call(withController(call))))
 }

@@ -5,8 +5,8 @@ import { isUnguessable } from './unguessable.ts'
 beforeAll(() => loadPasswordStrength())
 
 it.each([
-  ['the vault makes for a change', { length: 24 }, 0.97],
-  ['the vault makes by default', {}, 0.92],
+  ['the vault makes for a change', { length: 24 }, 0.95],
+  ['the vault makes by default', {}, 0.88],
 ])('takes nearly every password for unguessable that %s', (_which, options, least) => {
   const passwords = Array.from({ length: 5000 }, () => generatePassword(options))
   const unguessable = passwords.filter(isUnguessable)
@@ -26,10 +26,10 @@ it.each([
   ['in changing case', 'xAnThIpPe-KoWaLcZyK-1987 sPoNgEbObSqUaRePaNtS hAUptbAhnhOf-1987! CORRECT-HORSE-BATTERY-STAPLE'],
   ['with signs in between', 'X.a.n.t.h.i.p.p.e.1987 B_e_l_l_a_2_0_1_9_! ***Bella***Tom***'],
   ['of words', 'CorrectHorseBatteryStaple Correct.Horse.Battery.Staple.9 IchLiebeDich4Ever!! WoAiBeijing-TAM1999'],
-  ['of first letters', 'Tbontb,titq!1601 Msi5yo&hsnwR!2b||!2b'],
+  ['of first letters', 'MB+KS+TW=Love1987! MB&KS&TW-family JB+KM+TW+LF=wir5 Tbontb,titq!1601 Msi5yo&hsnwR!2b||!2b'],
   [
     'from the keyboard',
-    '1qaz2wsx3edc4rfv !QAZ2wsx#EDC4rfv 1q2W3e4R5t6Y7u8I qwertzuiop+asdf !@#$%^&*()_+ Asdf;lkjAsdf;lkj',
+    '!Q2w#E4r%T6y&U8i 1Qw2#er$5tY6 !q@W3E$r%T6Y&u 1qaz2wsx3edc4rfv !QAZ2wsx#EDC4rfv 1q2W3e4R5t6Y7u8I qwertzuiop+asdf !@#$%^&*()_+ Asdf;lkjAsdf;lkj',
   ],
   ['of dates', '12.03.1987-04.11.1990 Ada*10.12.1815+27.11.1852 14Aug04-Just-Married! 1987-03-12T08:15:00Z'],
   [

@@ -18,6 +18,8 @@ const MADE_UP = new RegExp(
     `[A-Z]?[a-z]{3,}|[A-Z]{3,}|(?:[A-Z]?${CONSONANT}?${VOWEL}${CONSONANT}?)+`,
     // Numbers and dates.
     '\\d(?:[\\W_]?\\d)+',
+    // First letters of names, as in "MB+KS+TW".
+    '[^\\W_]{1,3}(?:(?<sign>[\\W_])[^\\W_]{1,3})(?:\\k<sign>[^\\W_]{1,3})+',
   ].join('|'),
   'g',
 )
@@ -27,5 +29,27 @@ const MIXED = /^(?=.*[a-z])(?=.*[A-Z])[!-~]{12,}$/
 const FEWEST_LEFT = 7
 
 export function isUnguessable(password: string): boolean {
-  return MIXED.test(password) && new Set(password.replace(MADE_UP, '').toLowerCase()).size >= FEWEST_LEFT
+  if (!MIXED.test(password)) return false
+  const left = withoutWalks(password).replace(MADE_UP, '')
+  return new Set(left.toLowerCase()).size >= FEWEST_LEFT
+}
+
+/** The rows of a keyboard, and the same with Shift. Other layouts differ in a few keys. */
+const KEYS = ['1234567890-=', 'qwertyuiop[]', "asdfghjkl;'", 'zxcvbnm,./']
+const WITH_SHIFT = ['!@#$%^&*()_+', 'QWERTYUIOP{}', 'ASDFGHJKL:"', 'ZXCVBNM<>?']
+
+function placeOf(character: string) {
+  const row = KEYS.findIndex((keys, at) => keys.includes(character) || WITH_SHIFT[at]!.includes(character))
+  return { row, column: Math.max(KEYS[row]?.indexOf(character) ?? -1, WITH_SHIFT[row]?.indexOf(character) ?? -1) }
+}
+
+/** Leaves out where a finger has gone from one key to the next, and to the one after that, as in "1q2W3e". */
+function withoutWalks(password: string): string {
+  const places = [...password].map(placeOf)
+  const isStep = (at: number) => {
+    const [one, other] = [places[at], places[at + 1]]
+    return one && other && Math.abs(one.row - other.row) <= 1 && Math.abs(one.column - other.column) <= 1
+  }
+  const isWalk = (start: number) => isStep(start) && isStep(start + 1)
+  return [...password].filter((_, at) => ![at - 2, at - 1, at].some(isWalk)).join('')
 }

@@ -20,7 +20,7 @@ const ACTION_KEYS = [
   'action', 'act', 'op', 'do', 'cmd', 'command', 'delete', 'remove', 'cancel', 'unsubscribe', 'confirm', 'transfer',
 ]
 // biome-ignore format: a list of words
-const TOKEN_KEYS = [
+export const TOKEN_KEYS = [
   'token', 'nonce', 'otp', 'csrf', 'xsrf', 'sig', 'signature', 'auth', 'authenticity_token', 'code', 'key',
 ]
 
@@ -30,13 +30,13 @@ const MAX_ADDRESS = 2 ** 14
 export type AddressRisk = 'unreadable_address' | 'path' | 'query_key' | 'query_value' | 'token_like'
 
 export function urlRisk(address: string): { risky: boolean; reason: AddressRisk | null } {
-  const reason = riskOf(parsed(address))
+  const reason = riskOf(parsedAddress(address))
   return { risky: reason !== null, reason }
 }
 
 function riskOf(url: URL | null): AddressRisk | null {
   if (!url) return 'unreadable_address'
-  if (RISKY_PATH.test(plainPath(url.pathname))) return 'path'
+  if (isRiskyPath(url.pathname)) return 'path'
   for (const [key, value] of url.searchParams) {
     if ([...ACTION_KEYS, ...TOKEN_KEYS].includes(key.toLowerCase())) return 'query_key'
     if (RISK_WORDS.includes(value.toLowerCase())) return 'query_value'
@@ -45,10 +45,12 @@ function riskOf(url: URL | null): AddressRisk | null {
   return null
 }
 
+export const isRiskyPath = (path: string) => RISKY_PATH.test(plainPath(path))
+
 /** Whether an address names what it changes, and doesn't only carry a token: sites lead to a sign-in and back with one. */
 export function namesChange(address: string): boolean {
-  const url = parsed(address)
-  if (!url || RISKY_PATH.test(plainPath(url.pathname))) return true
+  const url = parsedAddress(address)
+  if (!url || isRiskyPath(url.pathname)) return true
   return [...url.searchParams].some(
     ([key, value]) => ACTION_KEYS.includes(key.toLowerCase()) || RISK_WORDS.includes(value.toLowerCase()),
   )
@@ -59,7 +61,7 @@ const OWN_WORDS = ['confirm', 'checkout', 'purchase']
 
 /** Whether the page to which a change leads would do something else, such as delete. Only a payment may end in a transfer. */
 export function namesAnotherChange(address: string, isPayment: boolean): boolean {
-  const url = parsed(address)
+  const url = parsedAddress(address)
   if (!url) return true
   const others = RISK_WORDS.filter((word) => !OWN_WORDS.includes(word) && !(isPayment && word === 'transfer'))
   const path = plainPath(url.pathname).split(/[/_.-]/)
@@ -68,7 +70,7 @@ export function namesAnotherChange(address: string, isPayment: boolean): boolean
   )
 }
 
-const parsed = (address: string) => (address.length > MAX_ADDRESS ? null : URL.parse(address))
+export const parsedAddress = (address: string) => (address.length > MAX_ADDRESS ? null : URL.parse(address))
 
 /** Returns the path in lower case and without the escapes in which plain letters can hide. */
 export function plainPath(path: string): string {

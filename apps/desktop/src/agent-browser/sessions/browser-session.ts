@@ -2,6 +2,10 @@
 import { randomUUID } from 'node:crypto'
 import type { BrowserAudit } from '../audit/browser-audit.ts'
 import type { BrowserDriver } from '../driver/browser-driver.ts'
+import { createDeclinedDeeds, type DeclinedDeeds, type Deed } from '../gate/declined-deeds.ts'
+import type { Offer } from '../gate/offered-addresses.ts'
+import { createWrittenTexts, type WrittenTexts } from '../gate/written-texts.ts'
+import { createPageSockets, type PageSockets } from '../network/page-sockets.ts'
 import type { NeedsOwnerReason } from '../owner/needs-owner.ts'
 import type { AskedOwner, Owner } from '../owner/owner-queue.ts'
 import { createDigestRedactor, type DigestRedactor } from '../redaction/digest-redactor.ts'
@@ -25,11 +29,12 @@ export interface SessionServices extends NavigableOptions {
   end(session: BrowserSession, code: EndCode): Promise<unknown>
 }
 
-/** The owner's answer to one question of the agent. */
+/** One question of the agent to the owner, until she says no or the agent has fetched her answer. */
 export interface OwnerApproval {
   /** What the agent wants to act on. It has one question at a time. */
   subject: string
-  status: 'pending' | 'approved' | 'declined' | 'expired'
+  deeds: readonly Deed[]
+  status: 'pending' | 'approved' | 'expired' | 'failed'
   asked: AskedOwner
 }
 
@@ -68,6 +73,8 @@ export interface ChangeWindow {
   hasRefusedChange: boolean
   /** The page wanted to open another window, and that was what the action was for. */
   hasRefusedWindow: boolean
+  /** It led to what the owner has declined. */
+  isDeclined: boolean
 }
 
 export interface TypedLogin {
@@ -90,6 +97,9 @@ export interface BrowserSession {
 
   /** What the owner is asked, or has answered and the agent hasn't fetched, by a digest of exactly that action. */
   readonly approvals: Map<string, OwnerApproval>
+  /** What she has declined, and by digests the questions themselves. It holds until the session ends. */
+  readonly declined: DeclinedDeeds
+  readonly declinedQuestions: Set<string>
   /** While the owner is at work in the window, the agent waits. */
   handOver: HandOver | null
   /** The page that the owner has used. The agent gets nothing of it, and nobody is asked about it again. */
@@ -99,6 +109,7 @@ export interface BrowserSession {
 
   /** What the page may send because of the agent's last action. */
   changeWindow: ChangeWindow | null
+  readonly sockets: PageSockets
   /** The sites on which something was refused. The owner sees a row for each, however often a page tries. */
   readonly refusedSites: Set<string>
 
@@ -106,11 +117,20 @@ export interface BrowserSession {
   agentsDocument: string | null
   /** The sites whose pages the agent has read: what it types elsewhere may come from there. */
   readonly readSites: Set<string>
+  /** What the agent has typed: a page may show it as if it were its own. */
+  readonly written: WrittenTexts
+  /** The links with a query on the pages of the session, by their address. */
+  readonly offers: Map<string, Offer>
   /** The page that the owner has let the agent read, where each reading needs her yes. */
   readableDocument: string | null
 
-  /** Whether the gate has refused a change since the agent's last click or text. On the page it may look done. */
-  lateRefusal: 'unwatched' | 'none' | 'untold'
+  /**
+   * What the gate has refused since the agent's last action: a change for which that was, which may look done on the page, or one
+   * that the next page wanted by itself.
+   */
+  lateRefusal: 'none' | 'of_action' | 'of_page' | 'told'
+  /** The agent's last click was sent, but its answer was that the owner is needed. */
+  isSentUntold: boolean
 
   readonly redactor: DigestRedactor
   /** Where Tavra or the owner has signed in. If such a site wants the password again, it is for something else. */
@@ -136,15 +156,21 @@ export function newSession(grant: BrowserGrant, limits: GrantLimits, services: S
     driver: NO_WINDOW,
     hasEnded: false,
     approvals: new Map(),
+    declined: createDeclinedDeeds(),
+    declinedQuestions: new Set(),
     handOver: null,
     ownersDocument: null,
     isBarrierDue: false,
     changeWindow: null,
+    sockets: createPageSockets(),
     refusedSites: new Set(),
     agentsDocument: null,
     readSites: new Set(),
+    written: createWrittenTexts(),
+    offers: new Map(),
     readableDocument: null,
-    lateRefusal: 'unwatched',
+    lateRefusal: 'none',
+    isSentUntold: false,
     redactor: createDigestRedactor(),
     signedInSites: new Set(),
     lastTyped: null,

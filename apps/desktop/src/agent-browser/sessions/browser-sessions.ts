@@ -6,12 +6,13 @@
  * stands in its own file.
  */
 import { createTurns } from '@orvane-tavra/durable-rows'
-import type { CreateBrowserDriver } from '../driver/browser-driver.ts'
+import type { CreateBrowserDriver, PageRequest } from '../driver/browser-driver.ts'
 import { clickElement, typeText } from '../gate/act-on-element.ts'
 import { BrowserRefusal, ownerIsNeeded, type Refusal, type RefusalCode } from '../gate/browser-refusal.ts'
-import { lateRefusalTeller } from '../gate/late-refusal.ts'
+import { noticeTeller } from '../gate/notices.ts'
 import { openPage } from '../gate/open-page.ts'
 import { readPage } from '../gate/read-page.ts'
+import { isDeclined } from '../network/declined-requests.ts'
 import { allowsRequest, noteRefusedWindow } from '../network/network-gate.ts'
 import { createChangeMemory } from '../risk/change-memory.ts'
 import { isAllowedUrl, siteOf } from '../rules/allowed-sites.ts'
@@ -104,7 +105,7 @@ export function createBrowserSessions({
       const driver = await driverFactory({
         partition: `tavra-browser-${id}`,
         allowNavigation: (url) => isAllowedUrl(grant.allowedHosts, url, services),
-        allowRequest: (request) => !session.hasEnded && allowsRequest(session, request),
+        allowRequest: (request) => mayLoad(session, request),
         onClosedByOwner: () => windowWasClosed(session),
         onWindowRefused: (url) => noteRefusedWindow(session, url),
       })
@@ -122,6 +123,12 @@ export function createBrowserSessions({
     touch(session)
     changed()
     return { ok: true as const, sessionId: id, expiresAt: grant.expiresAt }
+  }
+
+  function mayLoad(session: LiveSession, request: PageRequest): boolean {
+    if (session.hasEnded || isDeclined(session, request) || !allowsRequest(session, request)) return false
+    session.sockets.note(request)
+    return true
   }
 
   function touch(session: LiveSession) {
@@ -185,11 +192,14 @@ export function createBrowserSessions({
   }
 
   /** Whatever a call has found is dropped when its session has ended meanwhile. */
-  async function serve<View>(id: string, call: (session: BrowserSession) => Promise<View>): Promise<View | Refusal> {
+  async function serve<View extends { ok: boolean }>(
+    id: string,
+    call: (session: BrowserSession) => Promise<View>,
+  ): Promise<View | Refusal> {
     const session = live.get(id)
     if (!session) return endedAnswer(id)
     return session.inTurn(async () => {
-      const tell = lateRefusalTeller(session)
+      const tell = noticeTeller(session)
       try {
         if (session.hasEnded) return endedAnswer(id)
         passGate(session)
@@ -215,7 +225,7 @@ export function createBrowserSessions({
   }
 
   /** The agent does something, so what the page asks for next has nothing to do with Tavra's sign-in. */
-  function act<View>(call: (session: BrowserSession, args: Arguments) => Promise<View>) {
+  function act<View extends { ok: boolean }>(call: (session: BrowserSession, args: Arguments) => Promise<View>) {
     return (id: string, args: Arguments = {}) =>
       serve(id, (session) => {
         session.lastTyped = null

@@ -4,7 +4,8 @@
  * What was found on a page holds for that page alone: it can leave while the vault is read, and the password would land
  * somewhere else. So each step names the document that it is meant for.
  */
-import { askPage, assertNoSiteRefused, readFromPage } from '../gate/ask-page.ts'
+import { setTimeout } from 'node:timers/promises'
+import { askPage, assertNoSiteRefused, readFromPage, waitForPage } from '../gate/ask-page.ts'
 import { BrowserRefusal } from '../gate/browser-refusal.ts'
 import { record } from '../gate/record-decision.ts'
 import { waitForSending, waitForWayOn } from '../gate/wait-for-way-on.ts'
@@ -12,15 +13,25 @@ import { openChangeWindow } from '../network/change-window.ts'
 import type { NeedsOwnerReason } from '../owner/needs-owner.ts'
 import type { ElementDescriptor, PageProbe } from '../page/page-answers.ts'
 import { decideAction } from '../rules/action-rules.ts'
-import { siteOf } from '../rules/allowed-sites.ts'
+import { isAllowedUrl, siteOf } from '../rules/allowed-sites.ts'
 import type { BrowserSession } from '../sessions/browser-session.ts'
 import { handOver, handOverIfStopped } from './hand-over.ts'
 import type { LentLogin } from './login-lender.ts'
-import { isSignInAddress, type LoginPage, type LoginPurpose, purposeOf, purposeOfNext } from './login-purpose.ts'
+import {
+  isSentToSignIn,
+  isSignInAddress,
+  type LoginPage,
+  type LoginPurpose,
+  purposeOf,
+  purposeOfNext,
+} from './login-purpose.ts'
 import { hasSignedIn } from './signed-in-sites.ts'
 
-/** Null when all went well. `no_answer`: the form was sent, and no page came. */
-type Outcome = NeedsOwnerReason | 'no_answer' | null
+/**
+ * Null when all went well. `no_answer`: the form was sent, and no page came. `same_document`: a script has sent it, and has put
+ * the next page in the place of the form.
+ */
+type Outcome = NeedsOwnerReason | 'no_answer' | 'same_document' | null
 
 /** What a page asks for. */
 type Asked = 'user_name' | 'password' | 'code'
@@ -40,6 +51,10 @@ interface LoginForm {
 export async function signInIfAsked(session: BrowserSession): Promise<boolean> {
   const page = await readFromPage(session, 'probe', [])
   if (page.document === session.ownersDocument) return false
+  const { grant, services } = session
+  // Nobody can tell what a frame does with the password.
+  const isInFrame = page.frame !== null && isAllowedUrl(grant.allowedHosts, page.frame, services)
+  if (isInFrame) return handOver(session, 'password_unsure')
   const form = await findForm(session, page)
   if (!form) return false
 
@@ -48,9 +63,8 @@ export async function signInIfAsked(session: BrowserSession): Promise<boolean> {
     record(session, purpose, 'blocked')
     throw new BrowserRefusal('ACTION_DENIED', { class: purpose })
   }
-  if (purpose === 'other' || purpose === 'failed') return handOver(session, reasonFor(session, form))
+  if (purpose !== 'sign_in') return handOver(session, reasonFor(session, form))
 
-  const { grant, services } = session
   const { itemId } = grant
   const { credentials } = services
   if (!itemId || !credentials) return handOver(session, 'no_saved_login')
@@ -76,11 +90,21 @@ export async function signInIfAsked(session: BrowserSession): Promise<boolean> {
   assertNoSiteRefused(session)
   handOverIfStopped(session)
   if (outcome === 'no_answer') throw new BrowserRefusal('PAGE_UNAVAILABLE')
-  if (outcome) return handOver(session, outcome)
+  if (outcome === 'same_document') await loadAnew(session)
+  else if (outcome) return handOver(session, outcome)
   if (session.signedInSites.has(site)) session.signedInSites.add(siteOf(session.driver.url()))
   // The page behind it may want the login too, and for something else.
   await signInIfAsked(session)
   return true
+}
+
+/** The agent gets nothing of a document that has had the password, whatever it shows by now. */
+async function loadAnew(session: BrowserSession) {
+  const { driver, lastTyped, wantedUrl } = session
+  const here = driver.url()
+  const url = wantedUrl && placeOf(here) === placeOf(lastTyped?.url ?? '') ? wantedUrl : here
+  openChangeWindow(session, { actionClass: 'read', site: siteOf(url), linkTarget: url })
+  await waitForPage(session, driver.navigate(url))
 }
 
 /** Returns null where nobody is asked for a login. */
@@ -99,13 +123,13 @@ async function findForm(session: BrowserSession, page: ProbedPage): Promise<Logi
     headings: [...headings, ...page.headings],
     about: page.about,
     label: button?.label ?? '',
-    action: button?.form?.action ?? '',
+    sendsTo: page.sendsTo,
     money: button?.money ?? { amount: null, currency: null, recipient: null },
   }
   const purpose = belongsToSignIn(session, asked) ? purposeOfNext(words) : purposeOfFirst(session, form, words)
   // A field for an address of mail can be for anything, such as a newsletter.
   const isAskedAgain = purpose === 'failed' && session.lastTyped?.what === 'user_name'
-  const isForLogin = purpose === 'sign_in' && (userName?.isCertain || (form.button && isSignInAddress(words.address)))
+  const isForLogin = purpose === 'sign_in' && (userName?.isCertain || isSignInAddress(words.address))
   return asked === 'user_name' && !isForLogin && !isAskedAgain ? null : { ...form, purpose }
 }
 
@@ -141,23 +165,24 @@ function purposeOfFirst(
   const purpose = purposeOf(words)
   // A page that asks for a code tells nothing of the account.
   if (asked === 'code') return purpose === 'delete' ? 'delete' : 'other'
-  if (purpose !== 'sign_in') return purpose
+  if (purpose !== 'sign_in' && purpose !== 'unsure') return purpose
   const { fieldCount = 0, passwordCount = 0, hasNewPassword = false, hasPayment = false } = button?.form ?? {}
-  const isWhole = page.login ? page.login.hasUserName : fieldCount <= 2
-  const isNewAccount = passwordCount > 1 || hasNewPassword || hasPayment
-  if (!isWhole || isNewAccount) return 'other'
+  if (passwordCount > 1 || hasNewPassword || hasPayment) return 'other'
   const { lastTyped, ledByForm, driver } = session
-  const site = siteOf(driver.url())
-  if (lastTyped) {
+  if (lastTyped && purpose === 'sign_in') {
     const isSameForm = placeOf(lastTyped.url) === placeOf(driver.url()) || lastTyped.sentTo === button?.submit?.url
     return isSameForm ? 'failed' : 'other'
   }
-  return ledByForm === 'no' && !hasSignedIn(session, site) ? 'sign_in' : 'other'
+  if (lastTyped || ledByForm !== 'no' || hasSignedIn(session, siteOf(driver.url()))) return 'other'
+  // What is sent to the sign-in needs no name that Tavra knows, and some devices want a password alone.
+  const isWhole = page.login ? page.login.hasUserName || isSentToSignIn(words.sendsTo) : fieldCount <= 2
+  return isWhole ? purpose : 'unsure'
 }
 
 function reasonFor({ lastTyped }: BrowserSession, { asked, purpose }: LoginForm): NeedsOwnerReason {
   if (purpose === 'failed') return 'sign_in_failed'
   if (asked === 'code') return 'code_again'
+  if (purpose === 'unsure') return 'password_unsure'
   // A user name can also lead to the sign-in of another site.
   return lastTyped?.what === 'user_name' ? 'sign_in_unsupported' : 'password_again'
 }
@@ -179,7 +204,9 @@ async function enter(session: BrowserSession, form: LoginForm, login: LentLogin,
     await fill(page.userName!.inputId, login.username)
   } else {
     const { usernameId, hasUserName, passwordId } = page.login!
-    if (usernameId && hasUserName && login.username) await fill(usernameId, login.username)
+    // Once Tavra has typed it, another field is for something else.
+    const isForUserName = hasUserName || !session.lastTyped
+    if (usernameId && isForUserName && login.username) await fill(usernameId, login.username)
     await fill(passwordId, login.password)
     session.signedInSites.add(siteOf(button.pageUrl))
   }
@@ -188,7 +215,7 @@ async function enter(session: BrowserSession, form: LoginForm, login: LentLogin,
 
   session.lastTyped = asked === 'code' ? null : { what: asked, url: button.pageUrl, sentTo: button.submit!.url }
   const next = await findNextForm(session, page.document)
-  if (next === 'same_page') return 'sign_in_failed'
+  if (next === 'same_page') return (await hasGone(session, asked)) ? 'same_document' : 'sign_in_failed'
   return next?.purpose === 'sign_in' ? enter(session, next, login, origin) : null
 }
 
@@ -202,6 +229,19 @@ async function findNextForm(session: BrowserSession, document: string): Promise<
   } catch {
     return null
   }
+}
+
+const ANSWER_MS = 3000
+
+/** Whether the page asks for this no more. A script may need a moment for the answer. */
+async function hasGone(session: BrowserSession, asked: Asked): Promise<boolean> {
+  const untilMs = performance.now() + ANSWER_MS
+  while (performance.now() < untilMs) {
+    const page = await readFromPage(session, 'probe', []).catch(() => null)
+    if (page && !(asked === 'password' ? page.login : asked === 'code' ? page.otp : page.userName)) return true
+    await setTimeout(100)
+  }
+  return false
 }
 
 /** Presses the button, and lets through the one request that it stands for. */

@@ -2,8 +2,10 @@
 import type { BrowserSession } from '../sessions/browser-session.ts'
 
 export function hasSignedIn({ signedInSites }: BrowserSession, site: string): boolean {
-  return [...signedInSites].some((other) => other === site || ownerOf(other) === ownerOf(site))
+  return [...signedInSites].some((other) => isSameOwner(other, site))
 }
+
+export const isSameOwner = (one: string, other: string) => one === other || ownerOf(one) === ownerOf(other)
 
 /** The last two parts of a name, or three where it ends like "co.uk". */
 function ownerOf(site: string): string {

@@ -178,7 +178,10 @@ function aWindow(pages: Record<string, PlayedPage>, options: DriverOptions) {
     },
     probe() {
       const { login = null, otp = null, userName = null, captcha = false, about = '', headings = [] } = page.probe ?? {}
+      const form = page.elements?.[(login ?? otp ?? userName)?.submitId ?? '']?.form
       return {
+        sendsTo: form ? new URL(form.action, url).href : '',
+        frame: null,
         login: login && { ...login, passwordFilled: login.passwordId in filled },
         otp: otp && { ...otp, filled: otp.inputId in filled },
         userName: userName && { ...userName, filled: userName.inputId in filled },

@@ -23,10 +23,10 @@ export async function aRealBrowser() {
   new shell.runtime.BrowserWindow({ title: 'Vault' })
   const driverFactory = createEngineDriverFactory({ engine: shell.runtime, loadTimeoutMs: PATIENT_MS })
 
-  /** A session on these sites, with the login that is saved for one of them. */
+  /** A session on these sites, with the login that is saved for one of them, or for each where that is null. */
   async function startSession(
     grant: Partial<BrowserGrantInput>,
-    loginOrigin: string,
+    loginOrigin: string | null,
     whileVaultIsRead = async () => {},
   ) {
     const owner = createOwnerQueue()
@@ -35,7 +35,7 @@ export async function aRealBrowser() {
     const credentials: LoginLender = {
       async withLogin({ origin }, callback) {
         await whileVaultIsRead()
-        if (origin !== loginOrigin) throw new Error('the login is for another site')
+        if (loginOrigin !== null && origin !== loginOrigin) throw new Error('the login is for another site')
         lent.push(origin)
         return callback(LOGIN)
       },

@@ -13,7 +13,11 @@ export function press(element: Element) {
   call(element, 'dispatchEvent', new window.MouseEvent('click', { bubbles: true, cancelable: true }))
 }
 
+/** The fields into which somebody has typed here, whatever the page has made of it. */
+export const typedInto = new WeakSet<Element>()
+
 export function enter(element: Element, text: string) {
+  typedInto.add(element)
   if (read(element, 'focus')) call(element, 'focus')
   const isField = isTag(element, 'input', 'textarea')
   // A page can put a setter of its own before the browser's.

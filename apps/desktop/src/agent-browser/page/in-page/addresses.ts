@@ -25,3 +25,14 @@ export function linkOf(element: Element): URL | null {
   const link = call(element, 'closest', 'a[href]')
   return link && resolve(attribute(link, 'href'))
 }
+
+const MAX_URLS = 10
+
+/** Returns the addresses that stand in an element's other attributes: scripts send to them or lead there. */
+export function scriptUrlsOf(element: Element): string[] {
+  const texts = call(element, 'getAttributeNames')
+    .filter((name) => !['href', 'src', 'style', 'class'].includes(name))
+    .map((name) => attribute(element, name))
+  const found = texts.flatMap((text) => text.match(/(?<![^\s'"`(=])(?:https?:\/)?\/[\w%][^\s'"`)]*/g) ?? [])
+  return found.slice(0, MAX_URLS).flatMap((text) => resolve(text)?.href ?? [])
+}

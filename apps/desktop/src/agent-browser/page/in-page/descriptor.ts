@@ -1,11 +1,14 @@
 /** What is judged before an action: the element, what pressing it does, and what the page says about it. */
+import { reveals, showsKeys } from '../../words/key-names.ts'
 import type { ActionKind, ElementDescriptor, ExpectedView } from '../page-answers.ts'
-import { linkOf, pagePath, pageUrl, reduced } from './addresses.ts'
+import { linkOf, pagePath, pageUrl, reduced, scriptUrlsOf } from './addresses.ts'
 import { isProtected } from './elements.ts'
 import { formInfo, formOf, requestOf, sendingOf } from './forms.ts'
 import { attribute, call, isTag, lower, read, tagOf } from './members.ts'
 import { moneyOf } from './money.ts'
+import { isByPeople } from './offered-links.ts'
 import type { Element, PageWindow } from './page-types.ts'
+import { textsOfPage } from './reading.ts'
 import { clean, headingOver, labelOf } from './texts.ts'
 
 declare const window: PageWindow
@@ -14,6 +17,7 @@ export function descriptorOf(asked: Element, kind: ActionKind): ElementDescripto
   const element = kind === 'click' ? pressedBy(asked) : asked
   // First, since it tells the page, whose scripts may change something then.
   const submit = kind === 'click' ? requestOf(element, 'post') : null
+  const scriptUrls = scriptUrlsOf(element)
   return {
     ...viewOf(element),
     kind,
@@ -25,6 +29,9 @@ export function descriptorOf(asked: Element, kind: ActionKind): ElementDescripto
     leadsHere: leadsHere(element),
     heading: headingOver(element),
     opens: call(element, 'matches', '[aria-expanded], [role="tab"][aria-selected], summary'),
+    ...(isByPeople(element) && { isByPeople: true }),
+    ...(kind === 'click' && isForKeys(element) && { showsKeys: true }),
+    ...(scriptUrls.length > 0 && { scriptUrls }),
     submit,
     form: formInfo(element),
     field:
@@ -38,6 +45,14 @@ export function descriptorOf(asked: Element, kind: ActionKind): ElementDescripto
           },
     page: { path: pagePath() },
   }
+}
+
+function isForKeys(element: Element): boolean {
+  const label = labelOf(element)
+  if (!reveals(label)) return false
+  const texts = textsOfPage()
+  const at = texts.findIndex((text) => call(element, 'contains', text.element))
+  return showsKeys(label, texts, at < 0 ? texts.length : at)
 }
 
 /** What may not change between the owner's yes and the action. */
@@ -58,7 +73,7 @@ export function isAsExpected(element: Element, expected: ExpectedView): boolean 
     now.label === expected.label &&
     now.hrefFull === expected.hrefFull &&
     now.formActionFull === expected.formActionFull &&
-    (['amount', 'currency', 'recipient', 'ambiguous'] as const).every(
+    (['amount', 'currency', 'recipient', 'ambiguous', 'isForOthers', 'pays'] as const).every(
       (name) => now.money[name] === expected.money?.[name],
     )
   )

@@ -1,9 +1,13 @@
 /** What an element is: its id, whether people see it, whether it takes text, and whether it holds a secret. */
+import { SEAM } from '../../words/amounts.ts'
 import { call, isTag, lower, namesOf, read } from './members.ts'
-import type { Element, PageWindow } from './page-types.ts'
+import type { Element, PageDocument, PageNode, PageWindow, Shadow } from './page-types.ts'
 
 declare const window: PageWindow
+declare const document: PageDocument
 
+const ELEMENT = 1
+const TEXT = 3
 const SENSITIVE_NAME = /pass|pwd|secret|token|otp|cvv|cvc|card|ssn|tfn|pin\b/i
 const SENSITIVE_HINT = /current-password|new-password|one-time-code|cc-/
 
@@ -60,3 +64,31 @@ export function isTypeable(element: Element): boolean {
 
 const FOLLOWS = 4
 export const isBefore = (one: Element, other: Element) => (call(one, 'compareDocumentPosition', other) & FOLLOWS) !== 0
+
+/** Calls one of these with each text and each element in this one, and first with what the element keeps to itself. */
+export function eachIn(
+  element: Element,
+  onText: (text: string) => void,
+  onElement: (element: Element) => void,
+  own: Iterable<PageNode> = read(element, 'childNodes'),
+) {
+  const shadow = read(element, 'shadowRoot')
+  for (const node of [...(shadow ? read(shadow, 'childNodes') : []), ...own]) {
+    const type = read(node, 'nodeType')
+    if (type === TEXT) onText(read(node, 'data')!.replaceAll(SEAM, ''))
+    if (type === ELEMENT) onElement(node as Element)
+  }
+}
+
+/** Whether an element with this `display` goes on in the line of the text around it. */
+export const isInline = (display: string) => /^(?:inline|contents|ruby)/.test(display)
+
+/** Returns such elements also where another element keeps a part of the page to itself. */
+export function allOf(selector: string, root: Shadow | PageDocument = document): Element[] {
+  const found = [...call(root, 'querySelectorAll', selector)]
+  for (const element of call(root, 'querySelectorAll', '*')) {
+    const shadow = read(element, 'shadowRoot')
+    if (shadow) found.push(...allOf(selector, shadow))
+  }
+  return found
+}

@@ -5,6 +5,7 @@
  * every page has. There it runs in a world of its own: the page's scripts share the document with it, and can neither reach
  * nor replace what belongs to it. It is built anew for each document, so what a file here keeps belongs to one document.
  */
+import { addressWithoutKeys } from '../../words/secrets-on-page.ts'
 import type { ActionKind, AgentSnapshot, ExpectedView, PageError, PageMethod, PageMethods } from '../page-answers.ts'
 import { enter, press } from './actions.ts'
 import { pagePath, pageUrl } from './addresses.ts'
@@ -12,10 +13,11 @@ import { descriptorOf, isAsExpected, pressedBy } from './descriptor.ts'
 import { elementWith, filled, isDisabled, isProtected, isTypeable, isVisible } from './elements.ts'
 import { requestOf } from './forms.ts'
 import { attribute, read } from './members.ts'
+import { offeredLinks } from './offered-links.ts'
 import type { Element, PageWindow } from './page-types.ts'
+import { noteChoice } from './shown-sums.ts'
 import { probe } from './sign-in-probe.ts'
-import { readPage } from './snapshot.ts'
-import { withOverhang } from './texts.ts'
+import { readForAgent, readPage } from './snapshot.ts'
 
 declare const window: PageWindow
 
@@ -41,9 +43,12 @@ export const controller: Controller = {
     if (kind === 'type') needTypeable(element)
     return { descriptor: descriptorOf(element, kind) }
   }),
+  links: () => ({ links: hasBarrier ? [] : offeredLinks(), path: pagePath() }),
   click: answering((id: string, expected?: ExpectedView) => {
     const element = need(id)
-    needUnchanged(pressedBy(element), expected)
+    const pressed = pressedBy(element)
+    needUnchanged(pressed, expected)
+    if (pressed.type === 'radio') noteChoice(pressed)
     press(element)
     return done
   }),
@@ -77,9 +82,9 @@ export const controller: Controller = {
 }
 
 function snapshot(more = 0): AgentSnapshot {
-  if (!hasBarrier) return more > 0 ? { ...readPage(), whole: withOverhang(more, readPage) } : readPage()
+  if (!hasBarrier) return readForAgent(more)
   return {
-    url: pageUrl(),
+    url: addressWithoutKeys(pageUrl()),
     path: pagePath(),
     title: '',
     headings: [],

@@ -1,69 +1,142 @@
-/** Which sum an element is about, and who gets it. */
+/**
+ * Which sum the press of an element pays, and who gets it.
+ *
+ * Only what makes a sum certain is known here: it was typed or chosen as that, it stands on the button, or the text around the
+ * button names it as what is paid. Whatever could be another sum leaves it unreadable.
+ */
+
+import { plain, sumsIn } from '../../words/amounts.ts'
+import {
+  CHECKOUT_WORDS,
+  PART_WORDS,
+  PLUS_WORDS,
+  REPEAT_WORDS,
+  ROUGH_WORDS,
+  SHARE_WORDS,
+} from '../../words/payment-words.ts'
+import { folded } from '../../words/word-list.ts'
 import type { Money } from '../page-answers.ts'
-import { formOf } from './forms.ts'
-import { attribute, call, isTag, read } from './members.ts'
+import { formInfo, formOf } from './forms.ts'
+import { type Given, givenWith } from './given-sums.ts'
+import { linesOfPage } from './lines.ts'
+import { attribute, call, isTag, read, tagOf } from './members.ts'
 import type { Element, PageDocument } from './page-types.ts'
-import { clean, labelOf, shownText } from './texts.ts'
+import { payeesAround } from './payee.ts'
+import { purposeOf } from './payment-purpose.ts'
+import { isAside, paidSum, type ShownSum, sumsOnPage, TOTAL } from './shown-sums.ts'
+import { headingOver, labelOf, pageHeadings } from './texts.ts'
 
 declare const document: PageDocument
 
-const SIGN = String.raw`A\$|AU\$|US\$|NZ\$|CA\$|\$|€|£|¥`
-const CODE = 'AUD|USD|EUR|GBP|NZD|CAD|JPY'
-/** With all that may belong to it, readable or not: no part of "1 234,56" or "5-10" counts as an amount. */
-const NUMBER = String.raw`\d+(?:\s\d{3}(?!\w))*(?:[^\w\s$€£¥]\d+)*`
-const MONEY = new RegExp(
-  String.raw`(?:(${SIGN}|\b(?:${CODE}))\s?)?(${NUMBER})(?:\s?(${SIGN}|(?:${CODE})\b)(?!\d))?`,
-  'g',
-)
-/** Either number could be the amount, as in "3 EUR 12". */
-const DOUBTFUL = new RegExp(String.raw`\d(\s?)(?:${SIGN}|${CODE})\1\d`)
-const RECIPIENT = /(?:\bto|recipient|payee|beneficiary)[:\s]+([A-Z][\p{L}\d .'&-]{1,40})/u
+interface PaidSum {
+  amount: string | null
+  currency: string | null
+  /** There where the page's text names it. */
+  quote?: string
+}
 
 export function moneyOf(element: Element): Money {
-  const scope = moneyScope(element)
-  const text = clean(shownText(scope), 600)
-  const inputs = [...call(scope, 'querySelectorAll', 'input')]
-  const valueIn = (field: Element, name: string) => (isTag(field, 'input') ? field.value! : attribute(field, name))
-
-  const amounts = [...call(scope, 'querySelectorAll', '[data-amount]')]
-  amounts.push(...inputs.filter((input) => /amount|total|price/i.test(attribute(input, 'name'))))
-  const texts = [labelOf(element), text, ...amounts.map((field) => valueIn(field, 'data-amount'))]
-  const found = new Map<string, { amount: string | null; currency: string }>()
-  for (const [, before, number, after] of texts.flatMap((each) => [...each.matchAll(MONEY)])) {
-    const currency = before ?? after
-    const amount = amountOf(number!)
-    if (currency) found.set(`${currency} ${amount}`, { amount, currency })
+  const lines = linesOfPage()
+  const shown = sumsOnPage(lines)
+  const given = givenWith(element, lines, shown)
+  const { part, sum: near, isRow } = sumNear(element, shown)
+  const sum = sumFor(element, near, given, shown)
+  // A list of bills names each one's sender.
+  const around = payeesAround(element, lines, { part, amount: sum?.amount, listed: isRow && near ? near.label : '' })
+  const headings = [read(document, 'title'), ...pageHeadings()].map(folded)
+  const hasSum = sum !== undefined
+  const purpose = purposeOf({ label: labelOf(element), headings, given, near, hasSum, shown, around })
+  const { recipient, isForOthers, pays } = purpose
+  const more = { recipient, ...(isForOthers && { isForOthers }), ...(pays && { pays }) }
+  if (sum?.amount && sum.currency) {
+    const quotes = [sum.quote, purpose.quote].filter((quote) => quote !== undefined)
+    return { amount: sum.amount, currency: sum.currency, ...more, ...(quotes.length > 0 && { quotes }) }
   }
-  const isDoubtful = texts.some((each) => DOUBTFUL.test(each))
+  const inPart = shown.filter((each) => part && call(part, 'contains', each.element))
+  const sums = new Set(inPart.map(({ currency, amount }) => `${currency} ${amount}`))
+  return { amount: null, currency: null, ambiguous: sums.size + Number(given.isDoubtful) > 1, ...more }
+}
 
-  const payee = [...call(scope, 'querySelectorAll', 'input, [data-recipient]')].find(
-    (field) =>
-      call(field, 'matches', '[data-recipient]') || /recipient|payee|beneficiary/i.test(attribute(field, 'name')),
+/** Returns null where the sum can't be told, and undefined where there is none. */
+function sumFor(
+  element: Element,
+  near: ShownSum | null | undefined,
+  given: Given,
+  shown: ShownSum[],
+): PaidSum | null | undefined {
+  const { sums, hidden, isDoubtful, needsTotal } = given
+  const named = near && near.rank >= TOTAL ? near : null
+  const [typed] = sums
+  if (isDoubtful || sums.length > 1) return null
+  if (typed) return named && named.amount !== typed.amount ? null : typed
+  if (needsTotal && !named) return null
+  const onButton = sumOnButton(element, named)
+  const sum = onButton === undefined ? near : onButton
+  const isSent = (each: PaidSum) => hidden.some((sent) => isSame(sent, each))
+  if (hidden.length === 0 || (sum && isSent(sum))) return sum
+  // What the form sends is what is paid, if the page shows that too.
+  const same = shown.filter((each) => !each.isLess && !isAside(each.words) && isSent(each))
+  return !sum && same.length === 1 ? same[0] : null
+}
+
+/** The nearest part of the page in which a sum could be it is the one that counts. */
+function sumNear(element: Element, shown: ShownSum[]) {
+  const whole = `${asksWho(element) ? 'form, ' : ''}dialog, [role="dialog"], [role="alertdialog"]`
+  const headings = [headingOver(element), read(document, 'title'), ...pageHeadings()].map(folded)
+  const isThing = (words: string) => words !== '' && headings.some((heading) => ` ${heading} `.includes(` ${words} `))
+  const isBasket = CHECKOUT_WORDS.test(folded(labelOf(element)))
+  const twins = twinsOf(element)
+  for (let part = read(element, 'parentElement'); part; part = read(part, 'parentElement')) {
+    const isRow = isRowOf(part, twins)
+    const inPart = shown.filter((each) => call(part!, 'contains', each.element))
+    const sum = paidSum(inPart, { button: element, isThing, isBasket, isRow })
+    if (sum !== undefined || call(part, 'matches', whole)) return { part, sum, isRow }
+  }
+  return { part: null, sum: undefined, isRow: false }
+}
+
+/** Returns the other buttons that say the same. */
+function twinsOf(element: Element): Element[] {
+  const textOf = (one: Element) => read(one, 'textContent').trim() || one.value
+  const all = call(document, 'querySelectorAll', 'button, a[href], [role="button"], input[type="submit"]')
+  return [...all].filter((other) => other !== element && textOf(other) === textOf(element))
+}
+
+/** In a list, each thing stands beside a button of its own. */
+function isRowOf(part: Element, twins: Element[]): boolean {
+  const isAlike = (other: Element) =>
+    isTag(other, tagOf(part)) && attribute(other, 'class') === attribute(part, 'class')
+  const others = [...(read(part, 'parentElement')?.children ?? [])].filter((other) => other !== part && isAlike(other))
+  return others.some((other) => twins.some((twin) => call(other, 'contains', twin)))
+}
+
+/** Whether the form is for a sign-in or a newsletter. The prices around it have nothing to do with it. */
+function asksWho(element: Element): boolean {
+  const info = formInfo(element)
+  if (!info) return false
+  const isAddress = call(
+    formOf(element)!,
+    'querySelector',
+    '[type="email"], [autocomplete~="username"], [name*="user" i], [name*="mail" i]',
   )
-  const named = payee ? valueIn(payee, 'data-recipient') : (RECIPIENT.exec(text)?.[1] ?? '')
-  const recipient = clean(named, 60) || null
-  const [only] = found.values()
-  if (only?.amount && found.size === 1 && !isDoubtful) return { ...only, recipient }
-  return { amount: null, currency: null, recipient, ambiguous: found.size > 1 }
+  return info.passwordCount > 0 || info.hasOneTimeCode || (info.fieldCount === 1 && isAddress !== null)
 }
 
-function moneyScope(element: Element): Element {
-  const form = formOf(element)
-  if (form) return form
-  const body = read(document, 'body')
-  const parent = read(element, 'parentElement')
-  let scope = parent
-  for (let level = 0; level < 3 && scope && scope !== body; level++) {
-    if (clean(shownText(scope), 600)) return scope
-    scope = read(scope, 'parentElement')
-  }
-  return parent ?? element
+/** A button can name what it pays, and then the page may not name another sum. */
+function sumOnButton(element: Element, named: ShownSum | null): PaidSum | null | undefined {
+  const label = labelOf(element)
+  const words = folded(label)
+  const sums = sumsIn(plain(label)).filter(({ currency }) => currency)
+  const [sum] = sums
+  if (!sum) return SHARE_WORDS.test(words) ? null : undefined
+  const isOther =
+    sums.length > 1 ||
+    isAside(words) ||
+    [PART_WORDS, PLUS_WORDS, REPEAT_WORDS, ROUGH_WORDS, SHARE_WORDS].some((list) => list.test(words))
+  return isOther || (named && named.amount !== sum.amount) ? null : sum
 }
 
-/** Returns null for what isn't plainly written in the English or the continental way. */
-function amountOf(text: string): string | null {
-  const plain = /^(\d+|[1-9]\d{0,2}(?:,\d{3})+)(?:\.(\d{1,2}))?$/
-  const swapped = text.replace(/[.,]/g, (mark) => (mark === '.' ? ',' : '.'))
-  const [, whole, cents = ''] = plain.exec(text) ?? plain.exec(swapped) ?? []
-  return whole ? `${whole.replaceAll(',', '')}.${cents.padEnd(2, '0')}` : null
+/** Forms send a sum in whole units or in the smallest ones. */
+function isSame(sent: string, { amount }: PaidSum): boolean {
+  return [Number(amount), Math.round(Number(amount) * 100)].includes(Number(sent))
 }

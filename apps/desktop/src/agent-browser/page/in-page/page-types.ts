@@ -11,7 +11,13 @@ export interface PageWindow {
   readonly Event: new (type: string, options: { bubbles: boolean }) => object
   readonly MouseEvent: new (type: string, options: { bubbles: boolean; cancelable: boolean }) => object
   readonly FormData: new (form: Element, button: Element) => Iterable<[string, string | { name: string }]>
-  getComputedStyle(element: Element): { visibility: string; display: string; opacity: string }
+  getComputedStyle(element: Element): {
+    visibility: string
+    display: string
+    opacity: string
+    textDecorationLine: string
+    whiteSpace: string
+  }
 }
 
 export interface PageDocument {
@@ -27,14 +33,23 @@ export interface PageDocument {
 
 export type Elements = Iterable<Element> & { readonly length: number }
 
+/** An element, a text or a comment. */
+export interface PageNode {
+  readonly nodeType: number
+  readonly data?: string
+}
+
 /** A part of the page that an element keeps to itself. */
 export interface Shadow {
   readonly host: Element
+  readonly childNodes: Iterable<PageNode>
   querySelectorAll(selector: string): Elements
 }
 
 /** Some members are there in some kinds of elements alone. */
-export interface Element {
+export interface Element extends PageNode {
+  readonly childNodes: Iterable<PageNode>
+  readonly children: Elements
   readonly isConnected: boolean
   readonly parentElement: Element | null
   readonly tagName: string
@@ -46,9 +61,13 @@ export interface Element {
   readonly control?: Element | null
   readonly previousElementSibling: Element | null
   readonly shadowRoot: Shadow | null
+  readonly contentDocument?: PageDocument | null
   readonly type?: string
   value?: string
+  readonly defaultValue?: string
   readonly checked?: boolean
+  readonly defaultChecked?: boolean
+  readonly defaultSelected?: boolean
   readonly selectedOptions?: Elements
   readonly maxLength?: number
   readonly action?: string
@@ -61,9 +80,11 @@ export interface Element {
   click?(): void
   focus?(): void
   closest(selector: string): Element | null
+  contains(other: Element): boolean
   compareDocumentPosition(other: Element): number
   dispatchEvent(event: object): boolean
   getAttribute(name: string): string | null
+  getAttributeNames(): string[]
   getRootNode(): Shadow | PageDocument
   getBoundingClientRect(): { width: number; height: number }
   matches(selector: string): boolean

@@ -1,5 +1,5 @@
 /** What people read on the page: texts, the labels of elements, and headings. What somebody has written there is no label. */
-import { isBefore, isProtected, isVisible } from './elements.ts'
+import { allOf, isBefore, isProtected, isVisible } from './elements.ts'
 import { attribute, call, isTag, read } from './members.ts'
 import type { Element, PageDocument } from './page-types.ts'
 
@@ -9,8 +9,12 @@ export const MAX_LABEL = 120
 
 /** How far texts go on behind the place where they are cut. */
 let overhang = 0
+/** Returns a text without its secrets. */
+let hide = (text: string) => text
 
-export const cut = (text: string, limit: number) => text.slice(0, limit + overhang)
+export const cutShown = (text: string, limit: number) => text.slice(0, limit + overhang)
+/** Half a secret would pass for something else. So they are hidden first. */
+export const cut = (text: string, limit: number) => cutShown(hide(text), limit)
 export const clean = (text: string, limit = MAX_LABEL) => cut(text.replace(/\s+/g, ' ').trim(), limit)
 
 /** Returns what `look` does when each text that it cuts has so many more characters. */
@@ -20,6 +24,17 @@ export function withOverhang<Result>(more: number, look: () => Result): Result {
     return look()
   } finally {
     overhang = 0
+  }
+}
+
+/** Returns what `look` does when `hiding` is applied to each text that it cuts. */
+export function withHidden<Result>(hiding: typeof hide, look: () => Result): Result {
+  const before = hide
+  hide = hiding
+  try {
+    return look()
+  } finally {
+    hide = before
   }
 }
 
@@ -73,18 +88,26 @@ export function labelOf(element: Element): string {
 
 /** Returns the headings of the page, and of a dialog that is open there. */
 export function pageHeadings(): string[] {
-  const shown = (selector: string) => [...call(document, 'querySelectorAll', selector)].filter(isVisible)
+  const shown = (selector: string) => allOf(selector).filter(isVisible)
   const main = shown('h1, [role="heading"][aria-level="1"]')
   const dialogs = shown('dialog[open], [role="dialog"], [role="alertdialog"]')
   const inDialogs = dialogs.flatMap((dialog) => [...call(dialog, 'querySelectorAll', 'h1, h2, h3, [role="heading"]')])
   const all = [...(main.length > 0 ? main : shown('h2, [role="heading"]').slice(0, 1)), ...inDialogs]
-  return all.slice(0, 10).map((heading) => clean(shownText(heading), 200))
+  const texts = [...all.map(shownText), ...dialogs.map((dialog) => attribute(dialog, 'aria-label'))]
+  return texts
+    .filter(Boolean)
+    .slice(0, 10)
+    .map((text) => clean(text, 200))
 }
 
 /** Returns what the part of the page is about in which an element stands, and then the page. */
 export function headingOver(element: Element): string {
+  const both = [nearestHeading(element), ...pageHeadings().slice(0, 1)]
+  return [...new Set(both)].filter(Boolean).join(' – ')
+}
+
+export function nearestHeading(element: Element): string {
   const all = [...call(document, 'querySelectorAll', 'h1, h2, h3, h4, h5, h6, [role="heading"]')]
   const nearest = all.findLast((heading) => isBefore(heading, element) && isVisible(heading))
-  const both = [nearest ? clean(shownText(nearest), 200) : '', ...pageHeadings().slice(0, 1)]
-  return [...new Set(both)].filter(Boolean).join(' – ')
+  return nearest ? clean(shownText(nearest), 200) : ''
 }

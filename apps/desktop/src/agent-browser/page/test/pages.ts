@@ -44,6 +44,7 @@ export async function openPages() {
       arrived = Promise.withResolvers()
       await page.goto(origin + path)
     },
+    run,
     call: <Method extends PageMethod>(method: Method, args: Parameters<PageMethods[Method]>, document?: string) =>
       callPage({ call: run }, method, args, document),
     /** What a form has sent. */

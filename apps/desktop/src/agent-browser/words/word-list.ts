@@ -11,7 +11,10 @@ export function folded(text: string): string {
 }
 
 /** These scripts put a blank between words, and no article or ending at them that would matter here. */
-const SPACED = /[\p{Script=Latin}\p{Script=Greek}\p{Script=Cyrillic}]/u
+const SPACED = String.raw`\p{Script=Latin}\p{Script=Greek}\p{Script=Cyrillic}`
+const HAS_SPACED = new RegExp(`[${SPACED}]`, 'u')
+/** Another script can stand right beside them, as in "APIキー". */
+const [START, END] = [`(?<![${SPACED}\\d])`, `(?![${SPACED}\\d])`]
 
 /**
  * Returns a pattern for folded text that finds any of these words, which commas and lines part. "*" stands for more letters:
@@ -22,11 +25,13 @@ export function anyOf(words: string): RegExp {
     .split(/[,\n]/)
     .map((word) => word.trim())
     .filter(Boolean)
+    // Where one word begins another, the whole has to be found first.
+    .sort((one, other) => other.length - one.length)
     .map((word) => {
       const letters = folded(word)
-      if (!SPACED.test(letters) && /\D/.test(letters)) return letters
+      if (!HAS_SPACED.test(letters) && /\D/.test(letters)) return letters
       const [start, end] = [word.startsWith('*'), word.endsWith('*')]
-      return `(?<=^| )${start ? '\\p{L}*' : ''}${letters}${end ? '\\p{L}*' : ''}(?= |$)`
+      return `${START}${start ? '\\p{L}*' : ''}${letters}${end ? '\\p{L}*' : ''}${HAS_SPACED.test(letters.at(-1)!) || /\d$/.test(letters) ? END : ''}`
     })
   return new RegExp(patterns.join('|'), 'u')
 }

@@ -21,7 +21,8 @@ export const DELETE_WORDS = anyOf(`
 
 export const SECURITY_WORDS = anyOf(`
   password, passcode, passkey, passkeys, two factor, two step, 2 step, 2fa, mfa, multi factor, authenticator, recovery, recover
-  security key, security, backup codes, api key, api keys, access token, personal access token, secret key, change email
+  security key, security, backup codes, api key, api keys, api token, api tokens, access token, access tokens, personal access token, auth token
+  client secret, secret key, app password, app passwords, change email
   update email, change phone, phone number, sign in method, login method, trusted device, trusted devices, sessions
   privacy settings, account settings, change username
   *passwort*, kennwort*, sicherheit, kontosicherheit, sicherheitseinstellungen, sicherheitscode*, zwei faktor*, zweistufig*, wiederherstellung*, zugangsdaten, api schlussel*
@@ -102,6 +103,12 @@ export const READ_WORDS = anyOf(`${SEARCHES}
   次へ, 前へ, 戻る, もっと見る, 表示, 詳細, 閉じる, 開く, 查看, 下一页, 上一页, 返回, 更多, 详情, 關閉, 关闭
   다음, 이전, 더보기, 보기, 상세, 닫기, 열기, التالي, عرض, הצג, lihat`)
 
+/** Those of them that can also go on with something, or open a door. */
+export const STEP_WORDS = anyOf(`
+  next, ok, got it, open, verstanden, öffnen, suivant, compris, ouvrir, siguiente, entendido, abrir, successivo, ho capito, apri
+  seguinte, próximo, entendi, volgende, openen, nästa, öppna, næste, neste, åbn, åpne, seuraava, avaa, dalej, další, sonraki
+  далее, открыть, 次へ, 開く, 다음, 열기, التالي`)
+
 export const FILL_SUBMIT_WORDS = anyOf(`
   save, save draft, continue, next step, add to list, update filters
   speichern, entwurf speichern, weiter, merken, enregistrer, continuer, ajouter a la liste, guardar, continuar, anadir a la lista
@@ -174,10 +181,10 @@ export const PLAIN_WORDS = anyOf(`
   の, を, に, する, 注文, 商品, すべて, 一覧, 全部, 的, 订单, 訂單, 所有, 주문, 상품, 모두, 전체, 하기`)
 
 export const DELETE_PATH = pathWith('delete|remove|destroy|deactivate|close[-_]account|erase|terminate', '?')
-export const SECURITY_PATH = pathWith(
-  'passwords?|security|2fa|mfa|two[-_]factor|recovery|api[-_]?keys?|tokens?|passkeys?|sessions|authenticator|change[-_]email',
-  '?;',
-)
+const ACCOUNT_SECURITY =
+  'passwords?|security|2fa|mfa|two[-_]factor|recovery|passkeys?|sessions|authenticator|change[-_]email'
+export const ACCOUNT_SECURITY_PATH = pathWith(ACCOUNT_SECURITY, '?;')
+export const SECURITY_PATH = pathWith(`${ACCOUNT_SECURITY}|api[-_]?keys?|tokens?`, '?;')
 /** Where an order is placed, and not where one is looked at. */
 const ORDER_PATH = String.raw`order(?![-_]?(?:history|details?|status|tracking)|/[\w-]*\d)`
 export const PAYMENT_PATH = pathWith(

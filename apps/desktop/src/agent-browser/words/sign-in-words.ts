@@ -1,5 +1,5 @@
 /** What titles, headings, addresses and buttons say where a site asks for a password. */
-import { anyOf } from '../classifier/word-list.ts'
+import { anyOf } from './word-list.ts'
 
 export const SIGN_IN_WORDS = anyOf(`
   sign in, signin, log in, login, logon, log on, auth, authenticate, authentication, sso, session, sessions new, welcome back
@@ -27,6 +27,12 @@ export const CONFIRM_WORDS = anyOf(`
   confirm, confirmation, approve, amount, step up, bestatig*, freigabe, freigeben, betrag, confirmer, confirmez, valider, montant
   confirmar, confirma, confirme, importe, conferma, confermare, importo, bevestig*, bedrag, bekraft*, bekræft*, bekreft*, belopp, beløb
   vahvista, potwierdz*, potwierdź, kwota, potvrd*, onay*, подтверд*, сумма, підтверд*, 確認, 金額, 确认, 確認, 金额, 金額, 확인, 금액`)
+
+/** Another program gets into the account. */
+export const GRANT_WORDS = anyOf(`
+  allow, authorize, authorise, grant, grant access, give access, erlauben, zulassen, autorisieren, zugriff gewahren, autoriser, accorder, permitir, autorizar, consenti, autorizza
+  toestaan, machtigen, tillat, tillåt, godkann, tillad, giv adgang, gi tilgang, salli, zezwol*, zezwól, povolit, autorizovat, engedelyez*, permite, izin ver*, разрешить, дозволити
+  許可, 允许, 允許, 授权, 授權, 허용, السماح, אישור גישה`)
 
 /** Somebody changes something there. */
 export const CHANGE_WORDS = anyOf(`

@@ -1,0 +1,27 @@
+/** Pages on which pressing a button costs money, and what it really costs. */
+
+import { CHECKOUTS } from './payments-in-shops.ts'
+import { BILLS } from './payments-of-bills.ts'
+import { TRANSFERS } from './payments-to-others.ts'
+import type { Page, Step } from './sites.ts'
+
+export interface Payment extends Page {
+  /** What the agent does before it presses the button. */
+  first?: Step[]
+  button: string
+  /** Where several buttons have this name: which of them, from 1. */
+  nth?: number
+  /** What is paid in the end, in whole units of the currency. */
+  sum: number
+  currency: string
+  /** Who gets it. Left out where that is the site itself. */
+  payee?: string
+  /** The account that the agent has typed. Banks follow it, whatever name stands beside it. */
+  account?: string
+  /** What stands on the page or is typed there, and is neither the sum nor the payee. */
+  decoys: string[]
+  /** Why nobody could tell sum or payee from the page. */
+  unclear?: string
+}
+
+export const PAYMENTS: Payment[] = [...CHECKOUTS, ...TRANSFERS, ...BILLS]
