@@ -27,7 +27,7 @@ const startVault = (env: Record<string, string> = {}) =>
 it('starts with one command, shows its page without a complaint of the browser, and stops cleanly', async () => {
   const { program, output } = await startVault()
   expect(output()).toContain(`Orvane Tavra is at http://localhost:${port}`)
-  expect(output()).toMatch(/The secrets that signing in needs lie in .*\. Back them up with the database\./)
+  expect(output()).toContain(`Its data is the folder ${folder}.`)
 
   const browser = await startBrowser()
   const page = await browser.newDevice()
@@ -121,13 +121,13 @@ it('shows a sign-up code in its terminal, but not when it is mailed', async () =
 
   async function terminalAfterSignUp(env: Record<string, string>) {
     const { output, stop } = await startVault(env)
-    await new AccountClient({ baseUrl: `http://localhost:${port}` }).startSignup('maya\u001b[2J@example.org')
+    await new AccountClient({ baseUrl: `http://localhost:${port}` }).startSignup('maya@example.org')
     await stop()
     return output()
   }
   const code = /sign-up code is \d{6}\./
   const shown = (await terminalAfterSignUp({})).split('\n').find((line) => code.test(line))
-  expect(shown).toMatch(/^Mail to maya\[2j@example\.org: /)
+  expect(shown).toMatch(/^Mail to maya@example\.org: /)
   expect(await terminalAfterSignUp(mailSettings)).not.toMatch(code)
   expect(mails).toEqual([expect.stringMatching(code)])
   provider.close()

@@ -109,28 +109,88 @@ it('has the desktop app wipe it, which leaves alone what was copied elsewhere si
   expect(clipboard).toBe('copied elsewhere since')
 })
 
-it.each([
-  ['wipes what was copied in its time', () => {}, ''],
-  ['leaves a text to keep alone', () => copyToKeep('a sharing code'), 'a sharing code'],
-])('%s after the page was loaded again', async (_what, happens, left) => {
+describe('a page that is loaded later', () => {
   const stored = new Map<string, string>()
-  vi.stubGlobal('sessionStorage', {
-    getItem: (key: string) => stored.get(key) ?? null,
-    setItem: (key: string, text: string) => stored.set(key, text),
-    removeItem: (key: string) => stored.delete(key),
+
+  beforeEach(() => {
+    stored.clear()
+    vi.stubGlobal('localStorage', {
+      getItem: (key: string) => stored.get(key) ?? null,
+      setItem: (key: string, text: string) => stored.set(key, text),
+      removeItem: (key: string) => stored.delete(key),
+    })
   })
+
+  /** The page that has copied is gone, and its timers with it. Time passes before the vault is opened again. */
+  async function openAgainAfter(ms: number) {
+    const now = Date.now()
+    // Also sets the clock back.
+    vi.clearAllTimers()
+    vi.setSystemTime(now + ms)
+    vi.stubGlobal('window', new EventTarget())
+    vi.resetModules()
+    const page = await import('./copy-with-auto-clear.ts')
+    page.resumeAutoClear()
+    await vi.advanceTimersByTimeAsync(0)
+    return page
+  }
+
+  it.each([
+    ['in its time', 10_000, 20_000],
+    ['at once if that is over', 3_600_000, 0],
+  ])('wipes what was copied: %s', async (_when, awayMs, leftMs) => {
+    await copyWithAutoClear('secret')
+    expect([...stored.values()].join()).not.toContain('secret')
+    await openAgainAfter(awayMs)
+    if (leftMs > 0) await vi.advanceTimersByTimeAsync(leftMs - 1)
+    expect(clipboard).toBe(leftMs > 0 ? 'secret' : '')
+    await vi.advanceTimersByTimeAsync(1)
+    expect([clipboard, stored.size]).toEqual(['', 0])
+  })
+
+  it('wipes at the next press what the page before it was refused to wipe', async () => {
+    await copyWithAutoClear('secret')
+    isRefused = true
+    await vi.advanceTimersByTimeAsync(30_000)
+    const { wipeAwaitsPress: awaitsPress } = await openAgainAfter(0)
+    expect([clipboard, awaitsPress.get()]).toEqual(['secret', true])
+    isRefused = false
+    window.dispatchEvent(new Event('pointerup'))
+    await vi.advanceTimersByTimeAsync(0)
+    expect([clipboard, awaitsPress.get()]).toEqual(['', false])
+  })
+
+  it.each([
+    ['was wiped', () => vi.advanceTimersByTimeAsync(30_000)],
+    ['a text to keep has replaced', () => copyToKeep('a sharing code')],
+  ])('leaves the clipboard alone after a copy that %s', async (_what, happens) => {
+    await copyWithAutoClear('secret')
+    await happens()
+    clipboard = 'something else'
+    await openAgainAfter(30_000)
+    expect(clipboard).toBe('something else')
+  })
+
+  it.each([
+    ['something', 'a username', 'a username'],
+    ['nothing', '', ''],
+  ])('keeps what the person copies there when %s is selected', async (_what, selected, left) => {
+    await copyWithAutoClear('secret')
+    await openAgainAfter(10_000)
+    Object.assign(window, { getSelection: () => selected })
+    if (selected) clipboard = selected
+    window.dispatchEvent(new Event('copy'))
+    await vi.advanceTimersByTimeAsync(30_000)
+    expect(clipboard).toBe(left)
+  })
+})
+
+it('wipes at once when the computer wakes up after the time is over', async () => {
   await copyWithAutoClear('secret')
-  await happens()
-  vi.clearAllTimers()
-  vi.resetModules()
-  const loadedAgain = await import('./copy-with-auto-clear.ts')
-  await vi.advanceTimersByTimeAsync(10_000)
-  loadedAgain.resumeAutoClear()
-  const copied = clipboard
-  await vi.advanceTimersByTimeAsync(19_999)
-  expect(clipboard).toBe(copied)
-  await vi.advanceTimersByTimeAsync(1)
-  expect(clipboard).toBe(left)
+  // The clock goes on in a computer that sleeps, and its timers don't.
+  vi.setSystemTime(Date.now() + 3_600_000)
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(clipboard).toBe('')
 })
 
 it.each([

@@ -1,5 +1,13 @@
 /** The short texts that tell one item from another, in lists and beside them. */
-import { cardBrand, cardLast4, ITEM_TYPES, type ItemPayload, itemTypeOf, textOf } from '@orvane-tavra/web-core'
+import {
+  cardBrand,
+  cardLast4,
+  drawnName,
+  ITEM_TYPES,
+  type ItemPayload,
+  itemTypeOf,
+  textOf,
+} from '@orvane-tavra/web-core'
 
 // biome-ignore format: a table reads by its columns
 const AGE_UNITS = [
@@ -15,7 +23,7 @@ const itemDate = new Intl.DateTimeFormat('en-AU', { day: 'numeric', month: 'shor
 
 /** The second line of an item's row. Of a card it shows the last digits only. */
 export function itemSubtitle(payload: ItemPayload): string {
-  const text = (key: string) => textOf(payload[key])
+  const text = (key: string) => drawnName(textOf(payload[key]))
   const type = itemTypeOf(payload)
   const label = type ? ITEM_TYPES[type].label : 'Item'
   switch (type) {

@@ -1,11 +1,11 @@
 /** What the views of sharing show, and what their flows return. */
-import { type DecryptedItem, type ParsedSharingCode, textOf } from '@orvane-tavra/web-core'
+import { type DecryptedItem, drawnName, type ParsedSharingCode, textOf } from '@orvane-tavra/web-core'
 import type { SharingIdentity, VaultRecord } from '@orvane-tavra/web-core/records'
 
 export type ShareTarget = { type: 'vault'; vault: VaultRecord } | { type: 'item'; item: DecryptedItem }
 
 export function nameOfTarget(target: ShareTarget): string {
-  return target.type === 'vault' ? 'Personal vault' : textOf(target.item.payload.title) || 'Untitled item'
+  return target.type === 'vault' ? 'Personal vault' : drawnName(textOf(target.item.payload.title)) || 'Untitled item'
 }
 
 /** Somebody to share with, and the key that the server's directory holds for them. */
@@ -15,6 +15,20 @@ export interface Recipient {
   /** The sharing code, if the person typed one. It names the right key. */
   code: ParsedSharingCode | null
 }
+
+export interface FoundRecipient extends Recipient {
+  /** Returns the items that still keep previous secrets, as they are now. Nothing is shared before these are confirmed. */
+  itemsToConfirm: () => DecryptedItem[]
+}
+
+/** What the person has decided about when they press "Share". */
+export interface NewShare extends Recipient {
+  /** Items whose present secrets work, as the person saw them. Their previous ones are deleted before the share. */
+  confirmedItems?: readonly DecryptedItem[]
+  onProgress?: OnProgress
+}
+
+export type OnProgress = (items: number, allItems: number) => void
 
 export interface Access {
   userId: string

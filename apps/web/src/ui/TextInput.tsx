@@ -3,32 +3,47 @@
  * with a capital, and correct it to a word that they know.
  */
 import type { ChangeEvent, ComponentProps } from 'react'
+import { HiddenRest, useBeginning } from './HiddenRest.tsx'
 
 interface TextFieldProps {
+  value?: string
   onType: (text: string) => void
   isMono?: boolean
   /** For titles, notes and descriptions, in which the browser may help. */
   isProse?: boolean
 }
 
-function fieldProps({ onType, isMono, isProse }: TextFieldProps) {
+function fieldProps({ value, onType, isMono, isProse }: TextFieldProps) {
   return {
     className: isMono ? 'input input-mono' : 'input',
     // Keeps the browser from remembering what is typed into the vault and suggesting it elsewhere.
     autoComplete: 'off',
     ...(!isProse && { autoCapitalize: 'none', autoCorrect: 'off', spellCheck: false }),
+    value,
     onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) => onType(target.value),
   }
 }
 
-export type TextInputProps = TextFieldProps & Omit<ComponentProps<'input'>, 'className' | 'onChange'>
+export type TextInputProps = TextFieldProps & Omit<ComponentProps<'input'>, 'className' | 'onChange' | 'value'>
 
-export function TextInput({ onType, isMono, isProse, ...input }: TextInputProps) {
-  return <input {...fieldProps({ onType, isMono, isProse })} {...input} />
+export function TextInput({ value = '', onType, isMono, isProse, ...input }: TextInputProps) {
+  const beginning = useBeginning(value, onType)
+  return (
+    <>
+      <input {...fieldProps({ ...beginning, isMono, isProse })} {...input} />
+      <HiddenRest {...beginning} />
+    </>
+  )
 }
 
-type TextBoxProps = TextFieldProps & Omit<ComponentProps<'textarea'>, 'className' | 'onChange'>
+type TextBoxProps = TextFieldProps & Omit<ComponentProps<'textarea'>, 'className' | 'onChange' | 'value'>
 
-export function TextBox({ onType, isMono, isProse, ...box }: TextBoxProps) {
-  return <textarea {...fieldProps({ onType, isMono, isProse })} {...box} />
+export function TextBox({ value = '', onType, isMono, isProse, ...box }: TextBoxProps) {
+  const beginning = useBeginning(value, onType)
+  return (
+    <>
+      <textarea {...fieldProps({ ...beginning, isMono, isProse })} {...box} />
+      <HiddenRest {...beginning} />
+    </>
+  )
 }

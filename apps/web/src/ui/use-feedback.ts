@@ -11,13 +11,16 @@ export function useFeedback() {
   const [feedback, setFeedback] = useState<FeedbackLine | null>(null)
   const [running, setRunning] = useState(0)
 
-  /** Never throws. What should follow only a success belongs at the end of `work`. */
-  async function run(work: () => unknown, done?: string) {
+  /**
+   * Never throws. What should follow only a success belongs at the end of `work`. `done` says what the line reads then, and
+   * may depend on what `work` has returned.
+   */
+  async function run<T>(work: () => T, done?: string | ((result: Awaited<T>) => string)) {
     setFeedback(null)
     setRunning((count) => count + 1)
     try {
-      await work()
-      if (done) setFeedback({ kind: 'ok', text: done })
+      const result = await work()
+      if (done) setFeedback({ kind: 'ok', text: typeof done === 'string' ? done : done(result) })
     } catch (error) {
       setFeedback({ kind: 'error', text: sentenceOf(error) })
     } finally {

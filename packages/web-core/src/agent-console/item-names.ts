@@ -1,4 +1,4 @@
-import { type ItemPayload, textOf, titleOf } from '../item-types/index.ts'
+import { drawnName, type ItemPayload, textOf, titleOf } from '../item-types/index.ts'
 import type { ItemRecord } from '../records/index.ts'
 
 export interface NamedItem {
@@ -15,7 +15,7 @@ export function tellingUsernames(
   nameOf: (payload: ItemPayload) => string = titleOf,
 ): ReadonlyMap<string, string> {
   const alike = [...Map.groupBy(items, ({ payload }) => nameOf(payload)).values()].filter(({ length }) => length > 1)
-  return new Map(alike.flat().map(({ record, payload }) => [record.id, textOf(payload.username)]))
+  return new Map(alike.flat().map(({ record, payload }) => [record.id, drawnName(textOf(payload.username))]))
 }
 
 /** Returns by its id what each item is called where the owner decides about it. No two logins of a site are called the same. */
@@ -32,4 +32,4 @@ export function itemNames(
   )
 }
 
-export const loginTitle = (payload: ItemPayload): string => textOf(payload.title) || 'Untitled login'
+export const loginTitle = (payload: ItemPayload): string => drawnName(textOf(payload.title)) || 'Untitled login'

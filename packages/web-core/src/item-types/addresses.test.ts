@@ -6,6 +6,7 @@ it.each([
   ['no address', '', ['']],
   ['a comma within an address', 'https://a.example/news,7?at=1,b.example', ['https://a.example/news,7?at=1,b.example']],
   ['several websites', 'https://a.example/x, http://b.example', ['https://a.example/x', 'http://b.example']],
+  ['an address a line', 'https://a.example\r\nhttps://b.example\n', ['https://a.example', 'https://b.example']],
   [
     'an app before the website',
     'androidapp://com.a,https://a.example,a.example',

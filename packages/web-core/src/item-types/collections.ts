@@ -29,9 +29,13 @@ export const TILE_COLOURS = [
 
 const byName = new Intl.Collator('en')
 
+/** No more than these can stay of a name. Another client may have written a whole book there. */
+const BEGINNING = /^(?:\s*\S){0,40}/
+
 /** A collection's name with single spaces, at most 40 characters long. */
 export function normaliseCollection(name: unknown): string {
-  const cut = textOf(name).replace(/\s+/g, ' ').trim().slice(0, 40)
+  const [beginning] = BEGINNING.exec(textOf(name))!
+  const cut = beginning.replace(/\s+/g, ' ').trim().slice(0, 40)
   // An emoji takes two places, and the cut may leave only the first.
   return cut.replace(/[\uD800-\uDBFF]$/, '')
 }

@@ -2,6 +2,7 @@
 export * from './addresses.ts'
 export * from './card.ts'
 export * from './collections.ts'
+export * from './drawn-text.ts'
 export * from './item-payload.ts'
 export * from './types.ts'
 export * from './values.ts'

@@ -1,5 +1,6 @@
 /** Prepares payloads for the vault. No function changes the payload that it is given: it returns a new one. */
 import { normaliseCollection } from './collections.ts'
+import { drawnName } from './drawn-text.ts'
 import { ITEM_TYPES, type ItemPayload, type ItemType, isItemType } from './types.ts'
 import { textOf } from './values.ts'
 
@@ -14,7 +15,7 @@ export function itemTypeOf(payload: ItemPayload | null | undefined): ItemType | 
 
 /** What an item is called on screen. */
 export function titleOf(payload: ItemPayload): string {
-  return textOf(payload.title) || 'Untitled'
+  return drawnName(textOf(payload.title)) || 'Untitled'
 }
 
 /** A new item with every field of its type. When the person changes the type, `keep` carries the common texts over. */

@@ -23,9 +23,11 @@ export interface ItemPayload extends Partial<Record<FieldKey, string>> {
   passkeys?: unknown[]
   /** Present while the secret must be replaced. */
   rotation?: NeededRotation
-  /** The secret that was replaced last, until the person confirms that the new one works. */
+  /** The secrets that were replaced, the newest first, until the person confirms that the present one works. */
   secretHistory?: ReplacedSecret[]
   secretChangedAt?: string
+  /** When the person last confirmed that the secret works, and so dropped the ones before it. */
+  secretConfirmedAt?: string
   /** Only in a conflict copy: the id of the item that another device had saved first. */
   conflictOf?: string
   conflictAt?: string

@@ -61,11 +61,11 @@ it('finds the breached passwords, the most frequent first', async () => {
     { itemId: '2', title: 'Login 2', breachCount: 3 },
     { itemId: '4', title: 'Login 4', breachCount: 3 },
   ])
-  // "password-333" has the same prefix as "password-79", and two logins have the same password.
+  // "password-333" has the same prefix as "password-79", and two logins have the same password. The order tells nothing.
   const prefixes = ['never breached', 'password-79', 'hunter2', 'pässword'].map((password) =>
     sha1(password).slice(0, 5),
   )
-  expect(requests.map(({ request }) => request.url)).toEqual(prefixes.map((prefix) => `/range/${prefix}`))
+  expect(requests.map(({ request }) => request.url)).toEqual(prefixes.sort().map((prefix) => `/range/${prefix}`))
   expect(mostAtOnce).toBe(1)
 })
 

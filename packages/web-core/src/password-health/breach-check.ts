@@ -40,8 +40,10 @@ export async function checkBreachedPasswords(
 ): Promise<BreachedLogin[]> {
   const loginsByDigest = await groupByDigest(savedLogins(items))
   const breachCounts = new Map<string, number>()
+  const prefixes = new Set([...loginsByDigest.keys()].map((digest) => digest.slice(0, PREFIX_DIGITS)))
   try {
-    for (const prefix of new Set([...loginsByDigest.keys()].map((digest) => digest.slice(0, PREFIX_DIGITS)))) {
+    // Sorted, so that the service doesn't learn in which order the logins are saved.
+    for (const prefix of [...prefixes].sort()) {
       const answer = await fetchImpl(endpoint + prefix, {
         method: 'GET',
         headers: { 'Add-Padding': 'true' },

@@ -43,12 +43,12 @@ const scores = new WeakMap<ItemPayload, number>()
 export function analysePasswordHealth(items: readonly DecryptedItem[]): HealthReport {
   const logins = savedLogins(items)
   const uses = new Map<string, number>()
-  for (const { password } of logins) uses.set(password, (uses.get(password) ?? 0) + 1)
+  for (const { password } of logins) uses.set(signOf(password), (uses.get(signOf(password)) ?? 0) + 1)
 
   const report: LoginWithIssues[] = []
   for (const login of logins) {
     const strengthScore = strengthScoreOf(login)
-    const issues = issuesOf(login, strengthScore, uses.get(login.password)! > 1)
+    const issues = issuesOf(login, strengthScore, uses.get(signOf(login.password))! > 1)
     if (issues.length > 0) report.push({ itemId: login.itemId, title: login.title, issues, strengthScore })
   }
   uses.clear()
@@ -75,6 +75,11 @@ export async function preparePasswordHealth(
       turnEndsAt = performance.now() + TURN_MS
     }
   }
+}
+
+/** The browser compares very long texts with each other until it finds one. Of these, both ends and the length are enough. */
+function signOf(password: string): string {
+  return password.length > 2000 ? password.length + password.slice(0, 1000) + password.slice(-1000) : password
 }
 
 function strengthScoreOf({ payload, password }: SavedLogin): number | null {

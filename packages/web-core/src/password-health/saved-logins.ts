@@ -1,4 +1,4 @@
-import type { ItemPayload } from '../item-types/index.ts'
+import { type ItemPayload, titleOf } from '../item-types/index.ts'
 import type { DecryptedItem } from '../vault/index.ts'
 
 export interface SavedLogin {
@@ -12,14 +12,9 @@ export interface SavedLogin {
 export function savedLogins(items: readonly DecryptedItem[]): SavedLogin[] {
   const logins: SavedLogin[] = []
   for (const { record, payload } of items) {
-    const { type, title, password } = payload
+    const { type, password } = payload
     if (type !== 'login' || typeof password !== 'string' || !password || record.vaultId.startsWith('__')) continue
-    logins.push({
-      itemId: record.id,
-      title: typeof title === 'string' && title ? title : 'Untitled',
-      password,
-      payload,
-    })
+    logins.push({ itemId: record.id, title: titleOf(payload), password, payload })
   }
   return logins
 }

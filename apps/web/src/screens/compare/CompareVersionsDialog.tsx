@@ -1,9 +1,17 @@
-import { type ItemPayload, type MergePicks, passkeysOfBoth, startingPicks, textOf } from '@orvane-tavra/web-core'
+import {
+  drawnName,
+  type ItemPayload,
+  type MergePicks,
+  passkeysOfBoth,
+  startingPicks,
+  textOf,
+} from '@orvane-tavra/web-core'
 import { useState } from 'react'
 import { Feedback } from '../../ui/Feedback.tsx'
 import { ModalDialog } from '../../ui/ModalDialog.tsx'
 import { useFeedback } from '../../ui/use-feedback.ts'
 import { useKeptFocus } from '../../ui/use-kept-focus.ts'
+import { useLongList } from '../../ui/use-long-list.tsx'
 import './compare.css'
 import { ComparedField, type Side } from './ComparedField.tsx'
 import { COMPARE_SECRET_KEYS, fieldsToCompare, formatSavedAt } from './compare-fields.ts'
@@ -30,13 +38,14 @@ export function CompareVersionsDialog({ current, copy, onMerge, onKeepBoth, onCl
   const { busy, feedback, run } = useFeedback()
   const keptFocus = useKeptFocus<HTMLDivElement>()
   const fields = fieldsToCompare(current.payload, copy.payload)
+  const { shown, showMore } = useLongList(fields)
   const passkeys = passkeysOfBoth(current.payload, copy.payload)
   const hidesSomething = fields.some(({ key, same }) => !same && COMPARE_SECRET_KEYS.has(key))
 
   return (
     <ModalDialog
       className="compare"
-      title={`Two versions of ${textOf(current.payload.title) || 'this item'}`}
+      title={`Two versions of ${drawnName(textOf(current.payload.title)) || 'this item'}`}
       description="Pick a version for each field that differs. Matching fields are merged automatically."
       closeLabel="Close compare dialog"
       closeOnBackdrop
@@ -63,7 +72,7 @@ export function CompareVersionsDialog({ current, copy, onMerge, onKeepBoth, onCl
           </tr>
         </thead>
         <tbody>
-          {fields.map((field) => (
+          {shown.map((field) => (
             <ComparedField
               key={field.key}
               field={field}
@@ -75,6 +84,7 @@ export function CompareVersionsDialog({ current, copy, onMerge, onKeepBoth, onCl
           ))}
         </tbody>
       </table>
+      {showMore}
       {feedback && <Feedback feedback={feedback} />}
       <div className="actions" {...keptFocus}>
         <button type="button" className="button" disabled={busy} onClick={() => run(onKeepBoth)}>

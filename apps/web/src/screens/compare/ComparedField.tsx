@@ -1,5 +1,6 @@
 import type { ConflictField } from '@orvane-tavra/web-core'
 import { useId } from 'react'
+import { piecesOf } from '../../ui/LongText.tsx'
 import { COMPARE_SECRET_KEYS, compareFieldLabel, describeValue, maskedValue } from './compare-fields.ts'
 
 const SIDES = [
@@ -32,7 +33,7 @@ export function ComparedField({ field, merged, pick, showsSecrets, onPick }: Com
         <th scope="row">{label}</th>
         <td>
           <button type="button" className={look} disabled aria-label={`${label} ${outcome}`}>
-            {isSecret ? maskedValue('') : describeValue(merged ?? field.current) || '—'}
+            {isSecret ? maskedValue('') : piecesOf(describeValue(merged ?? field.current)) || '—'}
           </button>
         </td>
         <td aria-hidden="true">{field.same ? 'Same' : 'All kept'}</td>
@@ -54,7 +55,9 @@ export function ComparedField({ field, merged, pick, showsSecrets, onPick }: Com
               aria-describedby={id + side}
               onClick={() => onPick(side)}
             >
-              <span id={id + side}>{text ? isSecret && !showsSecrets ? maskedValue(text) : text : <em>Empty</em>}</span>
+              <span id={id + side}>
+                {text ? isSecret && !showsSecrets ? maskedValue(text) : piecesOf(text) : <em>Empty</em>}
+              </span>
             </button>
           </td>
         )

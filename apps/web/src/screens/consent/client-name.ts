@@ -2,13 +2,11 @@ import { plainText } from '../../lib/plain-text.ts'
 
 /** Quotation marks stand around a client's name and end it, so the name has none itself. */
 const DOUBLE_QUOTES = /["“”„‟«»＂❝❞❠〝〞〟″‶🙶🙷🙸]/gu
-/** Marks that are piled up on one letter reach into the lines above and below. */
-const PILED_MARKS = /(?<=\p{M}{2})\p{M}+/gu
 const SHORT_LENGTH = 24
 
 /** Returns what a client calls itself, so that it can't pass for words of this page. */
 export function shownClientName(name: string): string {
-  return plainText(name).replace(DOUBLE_QUOTES, "'").replace(PILED_MARKS, '') || 'MCP client'
+  return plainText(name).replace(DOUBLE_QUOTES, "'") || 'MCP client'
 }
 
 /** For the heading and the button, where a long name would fill the screen. */

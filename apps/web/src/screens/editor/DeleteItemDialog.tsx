@@ -1,3 +1,4 @@
+import { inQuotes } from '../../lib/plain-text.ts'
 import { ModalDialog } from '../../ui/ModalDialog.tsx'
 
 interface DeleteItemDialogProps {
@@ -10,7 +11,7 @@ export function DeleteItemDialog({ title, onDelete, onClose }: DeleteItemDialogP
   return (
     <ModalDialog
       role="alertdialog"
-      title={`Delete “${title}”?`}
+      title={`Delete ${inQuotes(title)}?`}
       description="Deleted items can't be restored."
       onClose={onClose}
     >

@@ -66,6 +66,59 @@ it('shows a card as it is typed, and warns of its number without standing in the
   expect(onSave).toHaveBeenCalledWith({ type: 'card', title: 'Everyday', number: '4242424242424243', cvv: '987' })
 })
 
+describe('a text that is pasted', () => {
+  const KEY = '-----BEGIN PRIVATE KEY-----\nMIIEvQ+/=\n-----END PRIVATE KEY-----\n'
+
+  /** Copies a text from outside the editor, and pastes it where the focus is. */
+  async function paste(text: string) {
+    const target = document.activeElement as HTMLElement
+    const source = document.body.appendChild(document.createElement('textarea'))
+    source.value = text
+    source.select()
+    await userEvent.copy()
+    source.remove()
+    target.focus()
+    await userEvent.paste()
+  }
+
+  it.each([
+    ['api_secret', 'Secret', 'secret'],
+    ['login', 'Password', 'password'],
+    ['login', 'Username', 'username'],
+    ['identity', 'Document number', 'documentNumber'],
+  ] as const)('keeps its lines in a new %s: %s', async (type, label, key) => {
+    const { onSave } = await open({ initialType: type })
+    await userEvent.keyboard('Server')
+    const input = page.getByLabelText(label, { exact: true })
+    await input.fill('[]')
+    await userEvent.keyboard('{ArrowLeft}')
+    await paste(KEY)
+    await userEvent.keyboard('more{Enter}')
+    expect(onSave).not.toHaveBeenCalled()
+    await save.click()
+    expect(onSave).toHaveBeenCalledExactlyOnceWith({ type, title: 'Server', [key]: `[${KEY}more\n]` })
+  })
+
+  it('stays a masked line when it is one, and Enter saves it', async () => {
+    const { onSave } = await open({ initialType: 'api_secret' })
+    await userEvent.keyboard('Server')
+    await field('Secret').click()
+    await paste('sk-live\n')
+    await expect.element(field('Secret')).toHaveAttribute('type', 'password')
+    await userEvent.keyboard('{Enter}')
+    expect(onSave).toHaveBeenCalledExactlyOnceWith({ type: 'api_secret', title: 'Server', secret: 'sk-live' })
+  })
+
+  it('can be read only once it is shown', async () => {
+    await edit({ type: 'api_secret', title: 'Server', secret: KEY })
+    const drawnAs = () => getComputedStyle(field('Secret').element()).getPropertyValue('-webkit-text-security')
+    expect(drawnAs()).toBe('disc')
+    await button('Show secret').click()
+    await expect.poll(drawnAs).toBe('none')
+    await expect.element(field('Secret')).toHaveValue(KEY)
+  })
+})
+
 it.each([
   ['login', ['Title', 'Notes optional']],
   ['card', ['Title', 'Notes optional']],

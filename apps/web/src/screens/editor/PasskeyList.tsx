@@ -1,5 +1,6 @@
-import { textOf } from '@orvane-tavra/web-core'
+import { drawnName, textOf } from '@orvane-tavra/web-core'
 import { useKeptFocus } from '../../ui/use-kept-focus.ts'
+import { useLongList } from '../../ui/use-long-list.tsx'
 
 interface PasskeyListProps {
   passkeys: readonly unknown[]
@@ -12,11 +13,12 @@ const askBrowser = (question: string) => window.confirm(question)
 
 /** The website passkeys of a login. Removing a passkey takes effect when the item is saved. */
 export function PasskeyList({ passkeys, onRemove, confirm = askBrowser }: PasskeyListProps) {
+  const { shown, showMore } = useLongList(passkeys)
   return (
     <div className="field" {...useKeptFocus<HTMLDivElement>()}>
       <span className="label">Passkeys</span>
       <ul className="card card-lines">
-        {passkeys.map((passkey, index) => {
+        {shown.map((passkey, index) => {
           const { userName, rpId } = readPasskey(passkey)
           const question = `Remove this passkey? You won't be able to sign in to ${rpId} with it any more.`
           return (
@@ -33,6 +35,7 @@ export function PasskeyList({ passkeys, onRemove, confirm = askBrowser }: Passke
           )
         })}
       </ul>
+      {showMore}
     </div>
   )
 }
@@ -40,5 +43,5 @@ export function PasskeyList({ passkeys, onRemove, confirm = askBrowser }: Passke
 /** Other clients write passkeys too, so each part may be anything and is read as text. */
 function readPasskey(passkey: unknown) {
   const { userName, rpId } = Object(passkey) as Record<string, unknown>
-  return { userName: textOf(userName), rpId: textOf(rpId) }
+  return { userName: drawnName(textOf(userName)), rpId: drawnName(textOf(rpId)) }
 }

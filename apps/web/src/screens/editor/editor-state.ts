@@ -149,8 +149,11 @@ export function finishEditing(state: EditorState): { payload: ItemPayload } | { 
 
 /** Whether something would be lost without a save. Picking a type doesn't count as a change. */
 export function hasUnsavedChanges({ payload, setup }: EditorState, item?: { payload: ItemPayload }): boolean {
-  return setup.text.trim() !== '' || written(payload) !== written(item?.payload ?? {})
+  const { type: _, ...fields } = { ...item?.payload, ...payload }
+  return setup.text.trim() !== '' || Object.keys(fields).some((key) => isChanged(item?.payload[key], payload[key]))
 }
 
-const written = (payload: ItemPayload) =>
-  JSON.stringify(payload, (key, value) => (key === 'type' || value === '' ? undefined : value))
+/** Most values are the very same ones. To write them all out after every key would take time. */
+function isChanged(before: unknown = '', after: unknown = ''): boolean {
+  return before !== after && JSON.stringify(before) !== JSON.stringify(after)
+}

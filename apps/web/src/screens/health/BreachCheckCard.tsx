@@ -48,7 +48,8 @@ function BreachCallout({ title, breachCount, onOpen }: BreachedLogin & { onOpen:
   return (
     <div className="banner banner-danger">
       <p>
-        The {title} password has appeared {breachCount.toLocaleString()} times in known breaches. Change it soon.
+        The {title} password has appeared {breachCount.toLocaleString()} {breachCount === 1 ? 'time' : 'times'} in known
+        breaches. Change it soon.
       </p>
       <button type="button" className="button" onClick={onOpen}>
         Open {title}

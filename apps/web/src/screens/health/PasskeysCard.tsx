@@ -1,4 +1,4 @@
-import { MAX_PASSKEYS, passkeysSupported } from '@orvane-tavra/web-core'
+import { drawnName, MAX_PASSKEYS, passkeysSupported } from '@orvane-tavra/web-core'
 import type { PasskeyEntry } from '@orvane-tavra/web-core/records'
 import { formatItemDate } from '../../lib/item-texts.ts'
 import { Feedback } from '../../ui/Feedback.tsx'
@@ -21,7 +21,8 @@ export function PasskeysCard({ passkeys, onAddPasskey, onRemovePasskey }: Passke
   if (!onAddPasskey && passkeys.length === 0 && !feedback) return null
 
   function remove({ label, credentialId }: PasskeyEntry) {
-    if (confirm(`Remove passkey "${label}"?`)) void run(() => onRemovePasskey(credentialId), 'Passkey removed.')
+    if (confirm(`Remove passkey "${drawnName(label)}"?`))
+      void run(() => onRemovePasskey(credentialId), 'Passkey removed.')
   }
 
   return (

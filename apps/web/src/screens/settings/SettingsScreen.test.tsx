@@ -72,26 +72,32 @@ it('asks for a usable new password before it changes anything', async () => {
   expect(onChangePassword).not.toHaveBeenCalled()
 })
 
-it('keeps the typed passwords after a failure, and lets them go after a success', async () => {
-  const onChangePassword = vi
-    .fn()
-    .mockRejectedValueOnce(new Error('Your current vault password is incorrect.'))
-    .mockResolvedValue(undefined)
-  await render(<Settings onChangePassword={onChangePassword} />)
-  await button('Change master password ›').click()
-  await current.fill('the old one')
-  await next.fill('twelve signs')
-  await again.fill('twelve signs')
-  await userEvent.keyboard('{Enter}')
-  await expect.element(page.getByText('Your current vault password is incorrect.')).toBeVisible()
-  await expect.element(again).toHaveFocus()
+it.each([
+  ['one that works', true, 'Your recovery key still works.'],
+  ['perhaps none', false, "If you aren't sure that you saved your recovery key, create a new one."],
+])(
+  'lets typed passwords go only after a success, for somebody with a recovery key: %s',
+  async (_key, isSaved, advice) => {
+    const onChangePassword = vi
+      .fn()
+      .mockRejectedValueOnce(new Error('Your current vault password is incorrect.'))
+      .mockResolvedValue(isSaved)
+    await render(<Settings onChangePassword={onChangePassword} />)
+    await button('Change master password ›').click()
+    await current.fill('the old one')
+    await next.fill('twelve signs')
+    await again.fill('twelve signs')
+    await userEvent.keyboard('{Enter}')
+    await expect.element(page.getByText('Your current vault password is incorrect.')).toBeVisible()
+    await expect.element(again).toHaveFocus()
 
-  await userEvent.keyboard('{Enter}')
-  await expect.element(page.getByText('Password changed. Your recovery key still works.')).toBeVisible()
-  expect(onChangePassword).toHaveBeenLastCalledWith('the old one', 'twelve signs')
-  await userEvent.keyboard('{Tab}{Enter}')
-  await expect.element(current).toHaveValue('')
-})
+    await userEvent.keyboard('{Enter}')
+    await expect.element(page.getByText(`Password changed. ${advice}`)).toBeVisible()
+    expect(onChangePassword).toHaveBeenLastCalledWith('the old one', 'twelve signs')
+    await userEvent.keyboard('{Tab}{Enter}')
+    await expect.element(current).toHaveValue('')
+  },
+)
 
 it('clears the error message when the form for a new password closes', async () => {
   const problem = 'Your current vault password is incorrect.'

@@ -1,5 +1,4 @@
 import type { ReactNode } from 'react'
-import { bringIntoSight } from '../../../lib/bring-into-sight.ts'
 import { openTabByKey } from '../../../ui/open-tab-by-key.ts'
 import type { OnUnsavedChange } from '../../../ui/use-unsaved.ts'
 
@@ -31,8 +30,6 @@ interface AgentsTabsProps<Id extends string> {
   tabs: readonly {
     id: Id
     label: ReactNode
-    /** Something behind the tab waits for the owner, who has to see the tab then. */
-    isWaiting?: boolean
   }[]
   /** Null where the open page belongs to no tab. */
   selected: Id | null
@@ -41,27 +38,23 @@ interface AgentsTabsProps<Id extends string> {
   onOpen: (id: Id) => void
 }
 
-/** The sections of one half. On a phone they are one line to push along. */
+/** The sections of one half. */
 export function AgentsTabs<Id extends string>({ name, tabs, selected, panelId, onOpen }: AgentsTabsProps<Id>) {
   // The keyboard gets to the tabs also from a page that belongs to none.
   const stop = selected ?? tabs[0]?.id
   return (
     <div className="agents-tabs" role="tablist" aria-label={name} onKeyDown={openTabByKey}>
-      {tabs.map(({ id, label, isWaiting }) => {
+      {tabs.map(({ id, label }) => {
         const isSelected = id === selected
         return (
           <button
             key={id}
-            ref={isSelected ? bringIntoSight : undefined}
             type="button"
             role="tab"
             className="menu-row"
             aria-selected={isSelected}
             aria-controls={isSelected ? panelId : undefined}
-            data-waiting={isWaiting || undefined}
             tabIndex={id === stop ? 0 : -1}
-            // The browser leaves a tab where it is as long as a part of it can be seen.
-            onFocus={({ currentTarget }) => bringIntoSight(currentTarget)}
             onClick={() => onOpen(id)}
           >
             {label}

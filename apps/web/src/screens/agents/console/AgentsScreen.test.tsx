@@ -289,8 +289,8 @@ it('says why access wasn’t given, and covers neither of the form’s buttons',
   await page.viewport(414, 896)
 })
 
-it('counts a new question in every section, and keeps the count in sight on a phone', async () => {
-  await page.viewport(390, 664)
+it('counts a new question in every section, and shows all sections on a phone', async () => {
+  await page.viewport(360, 664)
   const calls = withAnAgent()
   const shell = document.createElement('div')
   shell.className = 'shell'
@@ -305,7 +305,7 @@ it('counts a new question in every section, and keeps the count in sight on a ph
   for (const section of ['Agent list', 'Access map', 'Audit log']) {
     await tab(section).click()
     await expect.element(count).toBeInViewport({ ratio: 0.99 })
-    await expect.element(tab(section)).toBeInViewport({ ratio: 0.99 })
+    for (const each of page.getByRole('tab').all()) await expect.element(each).toBeInViewport({ ratio: 0.99 })
   }
   shell.remove()
   await page.viewport(414, 896)

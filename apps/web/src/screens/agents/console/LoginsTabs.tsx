@@ -18,7 +18,6 @@ export function LoginsTabs({ overview, ...place }: LoginsTabsProps) {
     const isWaiting = id === 'approvals' && count > 0
     return {
       id,
-      isWaiting,
       label: (
         <>
           {note && <span className="agents-step roomy">{index + 1}</span>}{' '}

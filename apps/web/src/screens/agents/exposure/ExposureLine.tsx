@@ -1,6 +1,7 @@
 import type { AccountGrantLimits } from '@orvane-tavra/web-core/records'
 import { createContext, memo, type ReactNode, useContext } from 'react'
 import { plainText } from '../../../lib/plain-text.ts'
+import { LongText } from '../../../ui/LongText.tsx'
 import type { AgentTargets } from '../targets/agent-targets.tsx'
 import { type ExposedGrant, type Exposure, formatAud, worstCaseExposure } from './worst-case-exposure.ts'
 
@@ -58,7 +59,7 @@ function explain(exposure: Exclude<Exposure, { state: 'loading' }>, money: (cent
 }
 
 function HostsNote({ hosts, isLogin }: { hosts?: readonly string[]; isLogin?: boolean }): ReactNode {
-  if (hosts?.length) return ` Only sends to ${hosts.join(', ')}.`
+  if (hosts?.length) return <LongText text={` Only sends to ${hosts.join(', ')}.`} />
   if (isLogin) return ' Only sends to the login’s saved website.'
   return (
     <>
@@ -91,8 +92,8 @@ export function AccountLimitNote({ limits }: { limits: Partial<AccountGrantLimit
   return (
     <p className="note">
       Worst case if this app is compromised: <b>it can only request fills of the logins you give it</b>. It pauses after{' '}
-      {agentUsesPerMinute} uses a minute. Only logins you give a spend amount count toward your{' '}
-      {formatAud(dailySpendLimitCents, currency)} daily limit; others aren't metered.
+      {agentUsesPerMinute} {agentUsesPerMinute === 1 ? 'use' : 'uses'} a minute. Only logins you give a spend amount
+      count toward your {formatAud(dailySpendLimitCents, currency)} daily limit; others aren't metered.
     </p>
   )
 }

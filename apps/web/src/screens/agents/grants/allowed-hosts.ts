@@ -1,4 +1,5 @@
 import { isAllowedHostEntry, MAX_DESTINATIONS } from '@orvane-tavra/agent-broker'
+import { inQuotes } from '../../../lib/plain-text.ts'
 
 export const MAX_ALLOWED_HOSTS = MAX_DESTINATIONS
 
@@ -17,7 +18,7 @@ export function parseAllowedHosts(text: string | null | undefined): ParsedHosts 
   const wrong = hosts.find((host) => !isAllowedHostEntry(host))
   if (wrong === undefined) return { fields: { allowedHosts: hosts }, error: '' }
   const error =
-    `The entry “${wrong}” isn't a host Tavra can check. Write a lowercase host name such as shop.example, or “*.” and a name ` +
+    `The entry ${inQuotes(wrong)} isn't a host Tavra can check. Write a lowercase host name such as shop.example, or “*.” and a name ` +
     'for its subdomains, such as *.shop.example, without https:// and without a port.'
   return { fields: {}, error }
 }

@@ -24,7 +24,10 @@ export function AgentOverview({ agentId, userId, grants, events, targets, onOpen
     ['Owner', `${userId}. Anything outside this passport needs approval.`],
     ['Runs through', agentId],
     ['Expires', earliestExpiry(grants)],
-    ['Limits', `${maxUses} uses across ${grants.length} ${grants.length === 1 ? 'grant' : 'grants'}`],
+    [
+      'Limits',
+      `${maxUses} ${maxUses === 1 ? 'use' : 'uses'} across ${grants.length} ${grants.length === 1 ? 'grant' : 'grants'}`,
+    ],
   ]
   return (
     <div className="stack">

@@ -1,4 +1,4 @@
-import { textOf } from '@orvane-tavra/web-core'
+import { drawnName, textOf } from '@orvane-tavra/web-core'
 import { memo, useId } from 'react'
 import { Labelled } from '../../../ui/Labelled.tsx'
 import type { LoginCandidate } from './access-request.ts'
@@ -30,7 +30,7 @@ const LoginOptions = memo(function LoginOptions({ logins }: Pick<LoginChoiceProp
     const isOneOfSeveral = alike.get(nameOf(login))!.length > 1
     return (
       <option key={login.id} value={login.id}>
-        {nameOf(login, isOneOfSeveral ? textOf(login.payload.username) : '')}
+        {nameOf(login, isOneOfSeveral ? drawnName(textOf(login.payload.username)) : '')}
       </option>
     )
   })

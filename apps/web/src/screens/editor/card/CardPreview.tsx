@@ -1,4 +1,4 @@
-import { cardBrand, type ItemPayload, textOf } from '@orvane-tavra/web-core'
+import { cardBrand, drawnName, type ItemPayload, textOf } from '@orvane-tavra/web-core'
 import { groupCardDigits } from './card-digits.ts'
 
 interface CardPreviewProps {
@@ -38,5 +38,5 @@ export function CardPreview({ payload, isNumberShown }: CardPreviewProps) {
 }
 
 function Printed({ text, placeholder }: { text: string; placeholder: string }) {
-  return text || <span className="card-preview-empty">{placeholder}</span>
+  return drawnName(text) || <span className="card-preview-empty">{placeholder}</span>
 }

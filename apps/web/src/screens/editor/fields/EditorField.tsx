@@ -3,6 +3,7 @@ import { Labelled } from '../../../ui/Labelled.tsx'
 import { TextBox, TextInput } from '../../../ui/TextInput.tsx'
 import { editorFieldWarning } from './editor-field-warning.ts'
 import { generateFieldPassword } from './generate-field-password.ts'
+import { LinesInput } from './LinesInput.tsx'
 import type { EditorFieldDefinition } from './layout-editor-fields.ts'
 import { PasswordStrength } from './PasswordStrength.tsx'
 import { Problem } from './Problem.tsx'
@@ -32,6 +33,8 @@ export function EditorField(props: EditorFieldProps) {
   const brand = key === 'number' ? cardBrand(value) : 'Card'
   const warning = editorFieldWarning(type, key, value)
   const warningId = warning ? `${formId}-hint-${key}` : undefined
+  // An address is one line, whatever was copied with it.
+  const Input = field.link ? TextInput : LinesInput
 
   return (
     <Labelled
@@ -53,7 +56,7 @@ export function EditorField(props: EditorFieldProps) {
       ) : field.multiline ? (
         <TextBox id={id} rows={3} value={value} placeholder={placeholder} onType={onChange} />
       ) : (
-        <TextInput
+        <Input
           id={id}
           isMono={field.mono || field.link}
           isProse={field.isProse}

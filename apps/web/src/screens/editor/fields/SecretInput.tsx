@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { TextInput } from '../../../ui/TextInput.tsx'
 import { useGroupedDigits } from '../card/use-grouped-digits.ts'
+import { LinesInput } from './LinesInput.tsx'
 import type { EditorFieldDefinition } from './layout-editor-fields.ts'
 
 interface SecretInputProps {
@@ -19,24 +20,26 @@ export function SecretInput(props: SecretInputProps) {
   const { id, field, value, onChange, onGenerate, onRevealChange, warningId } = props
   const [isShown, setShown] = useState(false)
   const { key, label, mono, inputMode, placeholder, grouped = false } = field
-  const { ref, ...input } = useGroupedDigits(value, grouped, onChange)
+  const digits = useGroupedDigits(value, grouped, onChange)
   const toggle = isShown ? 'Hide' : 'Show'
+  const input = {
+    id,
+    isMono: mono || key === 'password',
+    'aria-label': label,
+    'aria-describedby': warningId,
+    'aria-invalid': warningId ? true : undefined,
+    inputMode,
+    placeholder,
+    autoComplete: key === 'password' ? 'new-password' : 'off',
+  }
 
   return (
     <div className="input-box">
-      <TextInput
-        {...input}
-        ref={ref}
-        id={id}
-        type={isShown ? 'text' : 'password'}
-        isMono={mono || key === 'password'}
-        aria-label={label}
-        aria-describedby={warningId}
-        aria-invalid={warningId ? true : undefined}
-        inputMode={inputMode}
-        placeholder={placeholder}
-        autoComplete={key === 'password' ? 'new-password' : 'off'}
-      />
+      {grouped ? (
+        <TextInput {...input} {...digits} type={isShown ? 'text' : 'password'} />
+      ) : (
+        <LinesInput {...input} value={value} isMasked={!isShown} onType={onChange} />
+      )}
       <span className="actions">
         <button
           type="button"

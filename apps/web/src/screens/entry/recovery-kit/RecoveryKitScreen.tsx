@@ -20,6 +20,8 @@ interface RecoveryKitScreenProps {
   firstRun?: boolean
   /** The vault is on this computer alone. */
   isLocal?: boolean
+  /** The vault has items already, as after a reset. */
+  hasItems?: boolean
   /** Leaves out the last step, because something else is waiting for the vault to open. */
   skipReady?: boolean
 }
@@ -34,6 +36,7 @@ export function RecoveryKitScreen({
   error,
   firstRun = false,
   isLocal = false,
+  hasItems = false,
   skipReady = false,
 }: RecoveryKitScreenProps) {
   const [step, setStep] = useState<'save' | 'confirm' | 'ready'>('save')
@@ -82,5 +85,5 @@ export function RecoveryKitScreen({
       />
     )
   }
-  return <VaultReadyStep isLocal={isLocal} step={numbered(4)} onDone={onDone} error={error} />
+  return <VaultReadyStep isLocal={isLocal} hasItems={hasItems} step={numbered(4)} onDone={onDone} error={error} />
 }

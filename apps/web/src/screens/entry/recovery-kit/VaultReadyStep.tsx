@@ -26,13 +26,15 @@ const LOCAL_TIPS = [
 interface VaultReadyStepProps {
   /** The vault is on this computer alone, where neither the extension nor an AI app elsewhere can reach it. */
   isLocal: boolean
+  hasItems: boolean
   step?: number
   onDone: () => Promise<unknown>
   error?: string
 }
 
-export function VaultReadyStep({ isLocal, step, onDone, error }: VaultReadyStepProps) {
+export function VaultReadyStep({ isLocal, hasItems, step, onDone, error }: VaultReadyStepProps) {
   const { busy, run } = useAction(onDone)
+  const tips = (isLocal ? LOCAL_TIPS : TIPS).filter((tip) => !hasItems || tip !== ADD_LOGIN)
   return (
     <AuthCard>
       <StepHeader step={step} />
@@ -41,7 +43,7 @@ export function VaultReadyStep({ isLocal, step, onDone, error }: VaultReadyStepP
         <p className="quiet">Everything you add is encrypted on this device before it syncs. Only you can open it.</p>
       </header>
       <ol className="tips">
-        {(isLocal ? LOCAL_TIPS : TIPS).map(([title, line]) => (
+        {tips.map(([title, line]) => (
           <li key={title}>
             <b>{title}</b>
             <p className="quiet">{line}</p>

@@ -1,8 +1,8 @@
 import { useState } from 'react'
 
-/** Shows the sign-up code of a development server, which sends no mail. The person still types the code. */
+/** Shows the sign-up code of a vault on this computer, which sends no mail. The person still types the code. */
 export function DevCodeButton({ readCode }: { readCode: () => Promise<string | null | undefined> }) {
-  const [answer, setAnswer] = useState('Development server: show the code')
+  const [answer, setAnswer] = useState('Show the code')
 
   async function show() {
     const code = await readCode().catch(() => null)

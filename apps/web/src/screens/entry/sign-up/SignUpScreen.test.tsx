@@ -15,7 +15,7 @@ it('goes on once the code was sent, and signs up with a long password of any kin
   await page.getByRole('button', { name: 'Continue' }).click()
   await expect.element(page.getByText(/^No mail is sent: .* the code for maya@example.org/)).toBeVisible()
 
-  await page.getByRole('button', { name: 'Development server: show the code' }).click()
+  await page.getByRole('button', { name: 'Show the code' }).click()
   await page.getByRole('button', { name: 'no code found' }).click()
   await expect.element(page.getByRole('button', { name: 'no code found' })).toBeVisible()
 

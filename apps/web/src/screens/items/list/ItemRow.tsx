@@ -1,5 +1,5 @@
 import { BrandTile } from '@orvane-tavra/tavra-ui'
-import { type DecryptedItem, type ItemPayload, textOf, titleOf } from '@orvane-tavra/web-core'
+import { type DecryptedItem, drawnName, type ItemPayload, textOf, titleOf } from '@orvane-tavra/web-core'
 import { itemSubtitle, shortTimeAgo } from '../../../lib/item-texts.ts'
 import { useOneTimeCode } from '../../../lib/use-one-time-code.ts'
 
@@ -39,7 +39,7 @@ export function ItemRow(props: ItemRowProps) {
       </span>
       {showsCode && <RowOneTimeCode payload={payload} />}
       {payload.conflictOf && <span className="tag tag-warn">Conflict</span>}
-      {!calm && payload.collection && <span className="tag">{textOf(payload.collection)}</span>}
+      {!calm && payload.collection && <span className="tag">{drawnName(textOf(payload.collection))}</span>}
       {!calm && (
         <time className="note" dateTime={textOf(payload.updatedAt)}>
           {shortTimeAgo(payload.updatedAt)}

@@ -1,4 +1,13 @@
-import { type DecryptedItem, ITEM_TYPES, type ItemPayload, itemTypeOf, textOf, titleOf } from '@orvane-tavra/web-core'
+import {
+  type DecryptedItem,
+  drawnName,
+  ITEM_TYPES,
+  type ItemPayload,
+  itemTypeOf,
+  textOf,
+  titleOf,
+} from '@orvane-tavra/web-core'
+import { useLongList } from '../../../ui/use-long-list.tsx'
 import '../items.css'
 
 interface PinnedSectionProps {
@@ -10,6 +19,7 @@ interface PinnedSectionProps {
 /** The items that are used most, above the list, each with its secret one press away. */
 export function PinnedSection({ items, onOpen, onCopy }: PinnedSectionProps) {
   const pinned = items.filter(({ payload }) => payload.pinned === true && itemTypeOf(payload))
+  const { shown, showMore } = useLongList(pinned)
   return (
     <section className="pinned" aria-label="Pinned">
       <header className="browse-head">
@@ -17,7 +27,7 @@ export function PinnedSection({ items, onOpen, onCopy }: PinnedSectionProps) {
         <span className="note">Copy without opening</span>
       </header>
       {pinned.length === 0 && <p className="note">Pin the logins you use most. They appear here with a Copy button.</p>}
-      {pinned.map((item) => (
+      {shown.map((item) => (
         <PinnedRow
           key={item.record.id}
           payload={item.payload}
@@ -25,6 +35,7 @@ export function PinnedSection({ items, onOpen, onCopy }: PinnedSectionProps) {
           onCopy={() => onCopy(item)}
         />
       ))}
+      {showMore}
     </section>
   )
 }
@@ -36,9 +47,9 @@ interface PinnedRowProps {
 }
 
 function PinnedRow({ payload, onOpen, onCopy }: PinnedRowProps) {
-  const title = textOf(payload.title)
+  const title = drawnName(textOf(payload.title))
   const [letter = '?'] = title
-  const detail = [payload.username, payload.url, payload.service].map(textOf).find(Boolean)
+  const detail = [payload.username, payload.url, payload.service].map((text) => drawnName(textOf(text))).find(Boolean)
   return (
     <div className="line">
       <button type="button" className="row" aria-label={`Open ${title || 'item'}`} onClick={onOpen}>

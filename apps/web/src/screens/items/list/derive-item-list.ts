@@ -95,8 +95,9 @@ function titleOfList({ type, collection, codes, trash }: ListFilter, query: stri
   return isItemType(type) ? ITEM_TYPES[type].plural : 'All items'
 }
 
+/** Another client may have written any text there. Comparing long ones would take seconds. */
 function updatedAtOf({ payload }: DecryptedItem): string {
-  return textOf(payload.updatedAt)
+  return textOf(payload.updatedAt).slice(0, 24)
 }
 
 /** Returns the same function with a memory: it computes again only when its input is another one than last time. */

@@ -4,10 +4,10 @@ import { Icon } from '../../../ui/Icon.tsx'
 import { useFeedback } from '../../../ui/use-feedback.ts'
 import { useKeptFocus } from '../../../ui/use-kept-focus.ts'
 import { AutoLock } from './AutoLock.tsx'
-import { ChangePassword } from './ChangePassword.tsx'
+import { ChangePassword, type PasswordChange } from './ChangePassword.tsx'
 import { SharingCode } from './SharingCode.tsx'
 
-export interface AccountSectionProps {
+export interface AccountSectionProps extends PasswordChange {
   userId: string
   email?: string
   /** Missing until the person's own sharing identity is known. */
@@ -15,7 +15,6 @@ export interface AccountSectionProps {
   /** Given only where the server has accounts. */
   twoStep?: ReactNode
   autoLockSeconds?: number
-  onChangePassword: (current: string, next: string) => Promise<unknown>
   onReplaceRecoveryKey: () => Promise<unknown>
   /** Given only inside the desktop window: in a browser, the vault doesn't lock by itself. */
   onSetAutoLockSeconds?: (seconds: number) => Promise<unknown>

@@ -5,9 +5,15 @@ import type { useFeedback } from '../../../ui/use-feedback.ts'
 import { NewPasswordFields } from '../NewPasswordFields.tsx'
 import { newPasswordProblem } from '../new-password-problem.ts'
 
-type ChangePasswordProps = Pick<ReturnType<typeof useFeedback>, 'busy' | 'run'> & {
-  onChangePassword: (current: string, next: string) => Promise<unknown>
+export interface PasswordChange {
+  /** Returns whether the person is known to have saved their Recovery Key. */
+  onChangePassword: (current: string, next: string) => Promise<boolean>
 }
+
+type ChangePasswordProps = Pick<ReturnType<typeof useFeedback>, 'busy' | 'run'> & PasswordChange
+
+const KEY_WORKS = 'Your recovery key still works.'
+const KEY_MAY_BE_LOST = "If you aren't sure that you saved your recovery key, create a new one."
 
 /** A row that opens the form. What was typed is forgotten when the form closes. */
 export function ChangePassword(props: ChangePasswordProps) {
@@ -50,10 +56,12 @@ function ChangePasswordForm({ busy, run, onChangePassword, onChanged }: ChangePa
     const found = current ? newPasswordProblem('new', next, confirmation) : 'Enter your current password.'
     setProblem(found)
     if (found) return
-    void run(async () => {
-      await onChangePassword(current, next)
+    async function change() {
+      const isKeySaved = await onChangePassword(current, next)
       onChanged()
-    }, 'Password changed. Your recovery key still works.')
+      return isKeySaved
+    }
+    void run(change, (isKeySaved) => `Password changed. ${isKeySaved ? KEY_WORKS : KEY_MAY_BE_LOST}`)
   }
 
   return (

@@ -15,7 +15,7 @@ export function Settings({ section, ...props }: Partial<AllSettingsProps> & { se
       preferences={useStore(preferences)}
       userId="acct-1"
       onImport={done}
-      onChangePassword={done}
+      onChangePassword={async () => true}
       onReplaceRecoveryKey={done}
       onExport={done}
       onRestore={done}
