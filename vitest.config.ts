@@ -12,6 +12,8 @@ export default defineConfig({
         test: {
           name: 'node',
           include: ['{apps,packages,bench,scripts}/**/*.test.ts'],
+          setupFiles: './vitest.setup.ts',
+          // For a whole test. What it waits for has less time: see `PATIENT`, and `once` in vitest.setup.ts.
           testTimeout: 300_000,
           hookTimeout: 120_000,
           expect: PATIENT,
@@ -54,6 +56,7 @@ export default defineConfig({
           name: 'journeys',
           include: ['journeys/**/*.test.ts'],
           globalSetup: './journeys/support/built-site.ts',
+          setupFiles: './vitest.setup.ts',
           testTimeout: 300_000,
           expect: PATIENT,
           hookTimeout: 120_000,

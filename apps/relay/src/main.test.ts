@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { fileURLToPath } from 'node:url'
-import { afterAll, expect, it } from 'vitest'
+import { afterAll, expect, it, onTestFinished } from 'vitest'
 import { aVaultServer, clientsOf, identity } from '../test/a-relay.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'relay-'))
@@ -17,7 +17,9 @@ afterAll(async () => {
 
 function startRelay(env: Record<string, string>) {
   const main = fileURLToPath(new URL('./main.ts', import.meta.url))
-  return spawn(process.execPath, [main], { env, stdio: ['ignore', 'pipe', 'pipe'] })
+  const child = spawn(process.execPath, [main], { env, stdio: ['ignore', 'pipe', 'pipe'] })
+  onTestFinished(() => void child.kill('SIGKILL'))
+  return child
 }
 
 it('runs as a program, lets a call end before it stops, and logs nothing about it', async () => {

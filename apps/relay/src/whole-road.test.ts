@@ -60,8 +60,11 @@ it('answers fifty calls at once through the six lines of a PC, and says that a l
   const call = (body: string) => fetch(url, { method: 'POST', body })
 
   const bodies = Array.from({ length: 50 }, (_, n) => `${n} `.repeat(50_000))
-  const answers = await Promise.all(bodies.map(async (body) => (await call(body)).text()))
-  expect(answers.every((answer, n) => answer === bodies[n])).toBe(true)
+  const answers = bodies.map(async (body) => {
+    const answer = await call(body)
+    return { status: answer.status, isWhole: (await answer.text()) === body }
+  })
+  expect(await Promise.all(answers)).toEqual(bodies.map(() => ({ status: 200, isWhole: true })))
 
   pc.stop()
   let refusedWith = 0
