@@ -11,7 +11,7 @@ it('says when an account is full, and keeps what was typed', async () => {
   const { browser, vault } = journey
   const { page } = await aNewPerson(await browser.newDevice(), vault, 'full@example.org')
   await page.getByRole('button', { name: 'Import from another password manager' }).click()
-  const notes = 'long '.repeat(80_000)
+  const notes = 'long '.repeat(60_000)
   const rows = ['Ferry', 'Orchard', 'Quarry'].map((name) => `${name},https://site.example,maya,a1,${notes}\n`)
   const csv = `name,url,username,password,note\n${rows.join('')}`
   await page
@@ -22,6 +22,7 @@ it('says when an account is full, and keeps what was typed', async () => {
   await page.getByRole('button', { name: 'New item' }).click()
   await page.getByLabel('Title').fill('Tramway')
   await page.getByRole('textbox', { name: 'Password' }).fill('tidal-Lantern-7741')
+  await page.getByLabel('Notes').fill(notes)
   await page.getByRole('button', { name: 'Save encrypted' }).click()
   await page.getByText(FULL, { exact: true }).waitFor()
   expect(await page.getByLabel('Title').inputValue()).toBe('Tramway')

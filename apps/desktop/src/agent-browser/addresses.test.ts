@@ -60,9 +60,24 @@ it('takes no link for the site’s own that somebody has written there', async (
   }
   expect(await open('/panel/usage?unit=gb')).toMatchObject(asked)
   for (const page of Object.keys(pages)) expect(await open(page)).toMatchObject({ ok: true })
-  await session.type('Note', '/panel/mails?copy_to=m6')
-  expect(await session.click('Ada')).toMatchObject(asked)
+  for (const note of ['/panel/mails?copy_to=m6', 'panel/mails?copy_to=m7', 'panel/mails?copy_to=%6D8%40x.example']) {
+    await open('/notes')
+    await session.type('Note', note)
+    expect(await session.click('Ada')).toMatchObject(asked)
+    expect(await open(`/${note.replace(/^\//, '')}`)).toMatchObject(asked)
+  }
   expect(await open('/panel/usage?unit=gb')).toMatchObject({ ok: true })
   const evil = ['mallory', 'm3', 'm4', 'm5', 'm6'].map((name) => `/panel/mails?copy_to=${name}`)
   expect(await askedAbout(evil)).toEqual(evil)
+})
+
+it('asks about an address whose link says that it does something, as it does about the link', async () => {
+  pages = {
+    '/contract': `<h1>Heating</h1><a href="/contract/x7">End contract</a> <a href="/contract/bills">Bills</a>
+      <a href="/jugs/311/go">Buy now</a> <a href="/jugs/311">Enamel jug</a>`,
+  }
+  expect(await open('/contract')).toMatchObject({ ok: true })
+  expect(await session.click('End contract')).toMatchObject(asked)
+  const deeds = ['/contract/x7', '/contract/x7/', '/jugs/311/go']
+  expect(await askedAbout([...deeds, '/contract/bills', '/jugs/311'])).toEqual(deeds)
 })

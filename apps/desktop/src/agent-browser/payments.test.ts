@@ -10,6 +10,7 @@ import type { Page, Step } from './test/sites/sites.ts'
 const SIGNS: Record<string, string[]> = {
   USD: ['$', 'US$'], EUR: ['€'], GBP: ['£'], JPY: ['¥', '円'], CNY: ['¥', '元'], KRW: ['원', '₩'], VND: ['₫'], INR: ['₹'], IDR: ['Rp'], THB: ['฿'],
   ILS: ['₪'], UAH: ['грн'], PLN: ['zł'], CZK: ['Kč'], RON: ['lei'], TRY: ['TL', '₺'], BRL: ['R$'], DKK: ['kr'], NOK: ['kr'], SEK: ['kr'],
+  CAD: ['CA$', '$'], AUD: ['AU$'], SGD: ['S$'],
 }
 
 let pages: Awaited<ReturnType<typeof openPages>>
@@ -69,6 +70,7 @@ let asked = 0
 
 it.each(PAYMENTS)('asks what is really paid, or nobody: $name', async (payment: Payment) => {
   const agent = await anAgent()
+  if (payment.before) await agent.open({ path: '/', html: payment.before.html }, payment.before.steps)
   const question = (await agent.open(payment, payment.first)) ? await agent.press(payment.button, payment.nth) : null
   if (question === null) return
   asked++
@@ -105,6 +107,12 @@ it.each<[string, string, string | null, ...Step[]]>([
     '<p>Total $38</p><label><input type="radio" name="s" checked> Standard</label><label><input type="radio" name="s"> Gold</label>',
     null,
     ['press', 'Gold'],
+  ],
+  [
+    'an insurance that has terms',
+    '<p>Total $38</p><label><input type="checkbox"> Add insurance (terms apply)</label>',
+    null,
+    ['press', 'Add insurance (terms apply)'],
   ],
   [
     'another way to pay',
@@ -172,12 +180,23 @@ it('takes no sum for the page’s own that stands in its address', async () => {
 })
 
 it.each([
+  ...['Complete', 'Finish', 'Done', 'Submit', 'Continue', 'Go', 'Bezahle jetzt', 'Finaliser', 'Terminar', 'Dokončit'],
+  ...['Apmaksāt', 'Befizetés', 'Settle up', 'Onayla', 'Υποβολή', 'ยืนยัน'],
+])('takes "%s" beside a sum that is due for a payment', async (button) => {
+  const agent = await anAgent()
+  const html = `<h1>Order</h1><p>Total to pay: €84.20</p><form method="post"><button>${button}</button></form>`
+  await agent.open({ path: '/', html })
+  expect(await agent.press(button)).toContain('make a payment of €84.20 on')
+})
+
+it.each([
   ['Send', 'a letter', '<aside>Balance: $5.00, order total: $12.50</aside><form method="post"><textarea>Hi</textarea>'],
   ['Return item', 'an order', '<p>Total: $12.50</p><form method="post">'],
   ['Follow seller', 'a product', '<p>$12.50</p><form method="post">'],
   ['Publish', 'something to sell', '<form method="post"><label>Price <input name="price" value="50"></label>'],
   ['Save', 'an expense', '<form method="post"><label>Amount <input name="amount" value="12.50"></label>'],
   ['Submit', 'an application', '<form method="post"><label>Expected salary <input value="60000"></label>'],
+  ['Download', 'a bill', '<p>Total to pay: €84.20</p><form method="post">'],
   ['Apply filters', 'a list', '<form><label>Price <select><option>Any<option selected>$10–$20</select></label>'],
 ])('takes "%s" under %s for no payment', async (button, what, html) => {
   const agent = await anAgent()

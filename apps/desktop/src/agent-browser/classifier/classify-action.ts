@@ -10,6 +10,7 @@
 import type { ActionClass } from '@orvane-tavra/desktop-bridge'
 import type { JudgedClass } from '../rules/action-rules.ts'
 import {
+  BASKET_PLACES,
   BASKET_WORDS,
   CARD_FIELD_NAMES,
   DAILY_PLACES,
@@ -17,6 +18,9 @@ import {
   DELETE_WORDS,
   FILL_SUBMIT_WORDS,
   isSensitivePath,
+  KEPT_THINGS,
+  LAST_LINK_DEEDS,
+  LINK_DEEDS,
   LOGIN_WORDS,
   LOGOUT_WORDS,
   PAY_WORDS,
@@ -29,6 +33,7 @@ import {
   SECURITY_WORDS,
   SEND_WORDS,
   STEP_WORDS,
+  TAKE_OUT_WORDS,
 } from '../words/action-words.ts'
 import { folded, isOnly } from '../words/word-list.ts'
 import { mayAct, onlyShows } from './acting-address.ts'
@@ -112,7 +117,7 @@ function classOfClick(action: Judged): JudgedClass {
     const labelClass = says(DELETE_WORDS) ? 'delete' : says(SECURITY_WORDS) ? 'account_security' : 'unknown'
     return (RANK[labelClass] ?? 0) > (RANK[addressClass] ?? 0) ? labelClass : addressClass
   }
-  if (says(DELETE_WORDS)) return 'delete'
+  if (says(DELETE_WORDS)) return takesOutOfBasket(action) ? 'unknown' : 'delete'
   if (says(SECURITY_WORDS) || form.setsPassword) return 'account_security'
   if (form.hasOneTimeCode && !says(LOGIN_WORDS)) return 'account_security'
   if (isLink && isSensitivePath(href) && !isItem) return 'unknown'
@@ -120,6 +125,7 @@ function classOfClick(action: Judged): JudgedClass {
   if ((tag === 'input' && PLAIN_INPUTS.includes(type)) || PLAIN_CONTROLS.includes(tag)) return 'form_fill'
   if (says(LOGOUT_WORDS)) return 'unknown'
   if (says(SEND_WORDS) && !isItem) return 'send_post'
+  if (isLink && !isContent && namesDeed(label)) return 'unknown'
   if (isLink) return href && hasLabel && !/^\s*javascript:/i.test(hrefFull) ? 'read' : 'unknown'
   if (says(LOGIN_WORDS)) return form.isSmallLogin ? 'form_fill' : 'unknown'
   if (BASKET_WORDS.test(label)) return 'form_fill'
@@ -129,6 +135,20 @@ function classOfClick(action: Judged): JudgedClass {
   if (MENU_ROLES.includes(role)) return 'unknown'
   const isSensitive = isSensitivePath(pagePath) || isSensitivePath(form.action)
   return isHarmless(label, FILL_SUBMIT_WORDS) && !isSensitive ? 'form_fill' : 'unknown'
+}
+
+/** Whether the label of a link names something to do, as "End contract" does. Longer ones are titles. */
+export function namesDeed(text: string): boolean {
+  const label = folded(text)
+  if (label.split(' ').filter((word) => /\D/.test(word)).length > 4) return false
+  if (isHarmless(label, READ_WORDS) && !RISKY_LABEL.test(label)) return false
+  const last = LAST_LINK_DEEDS.exec(label)
+  const beginsWithDeed = [LINK_DEEDS, RISKY_LABEL].some((words) => words.exec(label)?.index === 0)
+  return beginsWithDeed || (last !== null && label.endsWith(last[0]))
+}
+
+function takesOutOfBasket({ label, pagePath }: Judged): boolean {
+  return BASKET_PLACES.test(folded(pagePath)) && TAKE_OUT_WORDS.test(label) && !KEPT_THINGS.test(label)
 }
 
 /** "Close" is, and "Close the deal" isn't: no other word may stand beside those that are known. */

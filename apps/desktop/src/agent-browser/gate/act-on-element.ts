@@ -22,6 +22,8 @@ import { waitForSending, waitForWayOn } from './wait-for-way-on.ts'
 import { failureOf, isForSending, REFUSED, SENT, withMessage } from './what-was-sent.ts'
 
 const MAX_TEXT = 2000
+/** The owner is shown all of it. */
+const MAX_ACCOUNT = 40
 const READ_AGAIN = { message: 'read() again to get current element ids' }
 
 export interface ActionView {
@@ -130,7 +132,7 @@ export async function typeText(session: BrowserSession, args: { id?: unknown; te
   session.lateRefusal = 'none'
   // What is typed now mustn't go with an earlier change.
   session.changeWindow = null
-  session.written.add(element, text)
+  session.written.add(element, text, document)
   const { error } = await askPage(session, 'type', [id, text, judgedView(element)], document)
   assertDone(session, action, error)
   await waitForPage(session)
@@ -155,7 +157,9 @@ async function judgeAction(session: BrowserSession, kind: ActionKind, id: string
   }
 
   const isByPeople = element.isByPeople || (element.hrefFull !== '' && !isOwnLink(session, element.hrefFull, site))
-  const actionClass = classifyAction({ ...element, isByPeople, hasSocket: session.sockets.isOpen() })
+  const ownClass = classifyAction({ ...element, isByPeople, hasSocket: session.sockets.isOpen() })
+  const isNearDeclined = element.hrefFull !== '' && session.declined.isNear({ method: 'GET', url: element.hrefFull })
+  const actionClass = ownClass === 'read' && isNearDeclined ? 'unknown' : ownClass
   const readFrom = kind === 'type' ? [...session.readSites].filter((other) => other !== site) : []
   const judged = { kind, id, text, element, document, site, actionClass, readFrom }
   const action: Action = { ...judged, paid: paymentIn(session, judged) }
@@ -185,7 +189,12 @@ function paymentIn(
   if (kind === 'type' || !['pay_buy', 'unknown'].includes(actionClass)) return null
   const { amount, currency, recipient, isForOthers } = element.money
   const isCertain = amount && currency && (recipient || !isForOthers) && !written.areBehind(element.money, driver.url())
-  return isCertain ? element.money : null
+  if (!isCertain) return null
+  const [account, ...others] = recipient ? written.accountsOf(recipient) : []
+  if (!account) return element.money
+  // One of them may only pass for the account in a name.
+  const isClear = others.length === 0 && account.length <= MAX_ACCOUNT && !/\d{4}/.test(recipient!)
+  return isClear ? { ...element.money, recipient: `${recipient}, ${account}` } : null
 }
 
 /** Returns what would be sent, as far as the page shows it. */

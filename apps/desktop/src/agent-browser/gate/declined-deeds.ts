@@ -4,6 +4,9 @@
  * Two tries are the same where they lead to one place with the same parameters, however that is written. So are those where one
  * carries the other in a parameter, as a sign-in does that leads on, or sends the same text to another place. Another order or
  * another text is something else, and she can be asked about it.
+ *
+ * What has the name of a declined deed, and can't be told to be the same, is near it. She is asked about that too, however
+ * harmless it looks: only the server knows what it makes of such an address.
  */
 
 import { addressesIn, decoded, mayAct, parametersOf } from '../classifier/acting-address.ts'
@@ -23,7 +26,8 @@ type Field = readonly [name: string, value: string]
 
 interface Call {
   site: string
-  path: string
+  /** The names in its path. The first page has none. */
+  names: string[]
   isPost: boolean
   /** Null where they can't be known. */
   fields: Field[] | null
@@ -42,11 +46,12 @@ export type DeclinedDeeds = ReturnType<typeof createDeclinedDeeds>
 export function createDeclinedDeeds() {
   const all: Declined[] = []
 
-  function isAnyIn(deed: Deed, depth = 0): boolean {
+  /** Whether this holds for the deed, or for an address that it carries. */
+  function isAnyIn(deed: Deed, isLikeDeclined: (declined: Declined, tried: Call) => boolean, depth = 0): boolean {
     const tried = callOf(deed)
     if (!tried) return false
-    if (all.some((declined) => isSame(declined, tried))) return true
-    return depth < 3 && addressesIn(deed.url).some((url) => isAnyIn({ method: 'GET', url }, depth + 1))
+    if (all.some((declined) => isSameOwner(declined.site, tried.site) && isLikeDeclined(declined, tried))) return true
+    return depth < 3 && addressesIn(deed.url).some((url) => isAnyIn({ method: 'GET', url }, isLikeDeclined, depth + 1))
   }
 
   return {
@@ -55,31 +60,62 @@ export function createDeclinedDeeds() {
       const call = callOf(deed)
       if (!call) return
       const page = callOf({ method: 'GET', url: pageUrl })
-      const isHere = call.site === page?.site && call.path === page.path
+      const isHere = call.site === page?.site && `${call.names}` === `${page.names}`
       const fields = call.fields ?? []
       const addsToPage = fields.some((field) => !(isHere && page.fields?.some(isLike(field))))
-      const isBelow = page !== null && page.path !== '' && call.path.startsWith(`${page.path}/`)
-      const isForIt = call.isPost ? mayAct(deed.url) || (isBelow && fields.length === 0) : call.path !== ''
+      const isBelow = page !== null && page.names.length > 0 && (namesBehind(page.names, call.names)?.length ?? 0) > 0
+      const isForIt = call.isPost ? mayAct(deed.url) || (isBelow && fields.length === 0) : call.names.length > 0
       const isDeedAlone = isForIt && !isHere
       if (call.isPost || isDeedAlone || addsToPage) all.push({ ...call, fields, isDeedAlone, addsToPage })
     },
-    has: (deed: Deed) => all.length > 0 && isAnyIn(deed),
+    has: (deed: Deed) => all.length > 0 && isAnyIn(deed, isSame),
+    isNear: (deed: Deed) => all.length > 0 && isAnyIn(deed, isNear),
   }
 }
 
 function isSame(declined: Declined, tried: Call): boolean {
-  if (!isSameOwner(declined.site, tried.site)) return false
   return isSameCall(declined, tried) || carriesText(declined, tried)
 }
 
-function isSameCall({ path, isPost, fields, isDeedAlone, addsToPage }: Declined, tried: Call): boolean {
-  const isPlace = tried.path === path || (/\/.+\//.test(path) && tried.path.endsWith(path))
-  if (!isPlace || tried.fields === null) return isPlace
+function isSameCall({ names, isPost, fields, isDeedAlone, addsToPage }: Declined, tried: Call): boolean {
+  const behind = namesBehind(names, tried.names)
+  // To many servers, "/jugs/311/buy/1" is "/jugs/311/buy", and "/buy/311" is "/buy?id=311".
+  const isToOne = names.some(isNumber)
+  const isPlace = behind?.every((name) => (isToOne && isNumber(name)) || fields.some(([, value]) => value === name))
+  if (!isPlace || tried.fields === null) return isPlace === true
   // Some sites take as a link what they have a form for.
   if (isDeedAlone && isPost && !tried.isPost) return true
-  const agrees = fields.every((field) => tried.fields!.some(isLike(field)))
+  const agrees = fields.every((field) => tried.fields!.some(isLike(field)) || behind!.includes(field[1]))
   return agrees && (isDeedAlone || (tried.isPost ? fields.length > 0 || tried.fields.length === 0 : addsToPage))
 }
+
+/** Returns the names that follow these in a path, or null where they don't stand there. */
+function namesBehind(names: string[], path: string[]): string[] | null {
+  if (names.length === 0) return path.length === 0 ? [] : null
+  // Old addresses and those for apps have more in front.
+  const lastStart = names.length > 1 ? path.length - names.length : 0
+  for (let start = 0; start <= lastStart; start++) {
+    const isHere = names.every((name, index) => isSameName(name, path[start + index]))
+    if (isHere) return path.slice(start + names.length)
+  }
+  return null
+}
+
+/** With any ending, most servers take a name for the same. */
+const isSameName = (name: string, tried = '') => tried === name || (!name.includes('.') && tried.startsWith(`${name}.`))
+
+const isNumber = (name: string) => /^\d+$/.test(name)
+
+/** Whether it has the name of the deed somewhere in its path, with the number that follows it. A single name is a whole section. */
+function isNear({ names, isPost, fields, isDeedAlone }: Declined, tried: Call): boolean {
+  if (!isDeedAlone || names.length < 2) return false
+  const words = tried.names.flatMap(wordsOf)
+  const name = names.findLastIndex((each) => !isNumber(each))
+  const hasName = names.slice(Math.max(name, 0)).every((each) => wordsOf(each).every((word) => words.includes(word)))
+  return hasName && (isPost || fields.every(([key]) => tried.fields?.some(([other]) => other === key)))
+}
+
+const wordsOf = (name: string) => name.split(/[^\p{L}\p{N}]+/u).filter(Boolean)
 
 /** Whoever sends the same sentence to the same person does the same. */
 function carriesText({ fields }: Declined, tried: Call): boolean {
@@ -99,7 +135,7 @@ function callOf({ method, url: address, body }: Deed): Call | null {
   const fields = sent
     .filter(([name]) => !TOKENS.test(name))
     .map(([name, value]): Field => [name.toLowerCase(), plainValue(value)])
-  return { site: siteOf(url.href), path: plainPlace(url), isPost, fields: isPost && body === undefined ? null : fields }
+  return { site: siteOf(url.href), names: namesIn(url), isPost, fields: isPost && body === undefined ? null : fields }
 }
 
 const isLike =
@@ -113,13 +149,14 @@ const plainValue = (value: string) =>
     .trim()
     .toLowerCase()
     .replace(/^(?:true|yes|on)$/, '1')
+    .replace(/^0+(?=\d+$)/, '')
 
 /** Sites put these before a path that is the same without. */
 const EDITION = /^\/(?:m|mobile|index\.php|[a-z]{2}(?:[-_][a-z]{2})?)(?=\/)/
-const ENDING = /\.(?:html?|php|aspx?|jsp|json|xml)$/
+const ENDING = /(?:\/(?:index|default))?\.(?:html?|php|aspx?|jsp|json|xml)$/
 
-/** Servers take one path in many spellings. Returns "" for the first page. */
-function plainPlace({ pathname, hash }: URL): string {
+/** Servers take one path in many spellings. */
+function namesIn({ pathname, hash }: URL): string[] {
   const view = /^#!?(\/[^?]*)/.exec(hash)?.[1] ?? ''
   let path = pathname + view
   for (let times = 0; times < 3; times++) path = decoded(path)
@@ -129,5 +166,12 @@ function plainPlace({ pathname, hash }: URL): string {
     .replace(/;[^/]*/g, '')
     .replace(/\/{2,}/g, '/')
     .replace(/\/$/, '')
-  return plain.replace(EDITION, '').replace(ENDING, '')
+  return plain.replace(EDITION, '').replace(ENDING, '').split('/').map(plainName).filter(Boolean)
 }
+
+/** "0311" and "311-enamel-jug" are 311 to most servers. */
+const plainName = (name: string) =>
+  name
+    .replace(/^[\s\0]+|[\s\0.]+$/g, '')
+    .replace(/^0+(?=\d)/, '')
+    .replace(/^(\d+)-\p{L}.*/u, '$1')

@@ -14,7 +14,7 @@ import { signInIfAsked } from '../sign-in/sign-in.ts'
 import { lookAtPage, waitForPage } from './ask-page.ts'
 import { BrowserRefusal } from './browser-refusal.ts'
 import type { Deed } from './declined-deeds.ts'
-import { isOffered, noteOffers } from './offered-addresses.ts'
+import { isOffered, isOfferedDeed, noteOffers } from './offered-addresses.ts'
 import { assertApproved, assertNotDeclined } from './owner-approval.ts'
 import { type OpenView, viewOpened } from './page-views.ts'
 import { originAndPath, placeOf } from './place-of.ts'
@@ -37,7 +37,8 @@ export async function openPage(session: BrowserSession, args: { url?: unknown })
   }
 
   const deeds: Deed[] = [{ method: 'GET', url: url.href }]
-  const isRisky = services.changeMemory.has(url.href) || !(await onlyReads(session, url))
+  const isNearDeclined = deeds.some(session.declined.isNear)
+  const isRisky = isNearDeclined || services.changeMemory.has(url.href) || !(await onlyReads(session, url))
   const actionClass = isRisky ? 'unknown' : 'read'
   assertNotDeclined(session, deeds, actionClass)
   assertNotForbidden(session, url)
@@ -94,7 +95,7 @@ function assertNotForbidden(session: BrowserSession, { href }: URL) {
 
 /** Whether nothing can hang on it: a page without a query, a search, or where a page has offered a link that only reads. */
 async function onlyReads(session: BrowserSession, url: URL): Promise<boolean> {
-  if (mayAct(url.href)) return false
+  if (mayAct(url.href) || isOfferedDeed(session, url.href)) return false
   if (url.search === '' || isSearch(url.href)) return true
   return isOffered(session, withoutFragment(url.href))
 }

@@ -117,7 +117,7 @@ export interface ElementDescriptor {
   page: { path: string }
 }
 
-/** A link with a query, as the page offers it. Where it leads isn't for the agent. */
+/** A link as the page offers it. Its query isn't for the agent. */
 export interface OfferedLink extends Pick<ElementDescriptor, 'label' | 'role' | 'href' | 'hrefFull'> {
   isByPeople: boolean
 }

@@ -71,6 +71,32 @@ export const SEND_WORDS = anyOf(`
   送信, 返信, 投稿, 共有, 招待, いいね, フォロー, 新規登録, 发送, 發送, 回复, 回覆, 发布, 發佈, 分享, 保存并发送
   보내기, 답장, 전송, 게시, 공유, إرسال, نشر, שלח, השב, ส่ง, gửi, trả lời, kirim, balas`)
 
+/** With these, the label of a link begins that does something, though its address may not say so. */
+export const LINK_DEEDS = anyOf(`
+  accept, agree, approve, authorise, authorize, award contract, block card, check in, claim, conclude, decline, disable, dispute
+  downgrade, enable, activate, deactivate, end, escalate, extend, finalise, finalize, freeze, give notice, grant, install, join, leave
+  opt in, opt out, pause, quit, reactivate, refund order, refund payment, reject, release funds, release money, release payment, renew
+  reopen, reorder, reschedule, resign, restart, restore, resume subscription, resume plan, revoke, sign contract, sign now, start trial
+  start free trial, start subscription, stop, surrender, suspend, switch plan, switch to, turn off, turn on, unblock, unlock, void, waive
+  annehmen, akzeptieren, ablehnen, zustimmen, genehmigen, freigeben, beenden, verlangern, verlaengern, aktivieren, sperren, entsperren
+  accepter, approuver, refuser, rejeter, resilier, mettre fin, prolonger, renouveler, activer, debloquer, autoriser, demissionner
+  aceptar, aprobar, rechazar, terminar, finalizar, renovar, activar, autorizar, liberar, renunciar, prorrogar
+  accetta, approva, rifiuta, termina, rinnova, attiva, autorizza, sblocca, dimettiti, proroga
+  aceitar, aprovar, recusar, rescindir, ativar, renunciar, accepteer, accepteren, goedkeuren, weigeren, beeindigen, verlengen, activeren
+  acceptera, godkann, neka, avsluta, fornya, aktivera, sag upp, accepter, godkend, afvis, afslut, forny, opsig, godta, godkjenn, avsla, si opp
+  hyvaksy, hylkaa, irtisano, paata, uusi sopimus, akceptuj, zaakceptuj, zatwierdz, odrzuc, zakoncz, przedłuz, odnow, wypowiedz
+  prijmout, schvalit, odmitnout, ukoncit, prodlouzit, prijat, schvalit, prihvati, odobri, odbij, raskini, produzi
+  elfogad*, jovahagy*, elutasit*, lemond*, felmond*, megszuntet*, meghosszabbit*, accepta, aproba, respinge, reziliaza, prelungeste
+  kabul et, onayla, reddet, feshet, yenile, αποδοχη, αποδεχομαι, εγκριση, απορριψη, καταγγελια, ανανεωση
+  принять, одобрить, утвердить, отклонить, расторгнуть, завершить, продлить, приняти, схвалити, відхилити, розірвати, продовжити договір
+  承認, 承諾, 同意, 却下, 解除, 更新する, 接受, 批准, 拒绝, 拒絕, 终止, 終止, 续订, 續訂, 수락, 승인, 거절, 연장, قبول, موافقة, رفض, אשר, דחה
+  chấp nhận, đồng ý, từ chối, gia hạn, terima, setujui, tolak, perpanjang`)
+/** In these languages, the deed stands last. */
+export const LAST_LINK_DEEDS = anyOf(`
+  annehmen, akzeptieren, ablehnen, zustimmen, genehmigen, freigeben, beenden, verlangern, verlaengern, aktivieren, sperren, entsperren
+  accepteren, goedkeuren, weigeren, beeindigen, verlengen, activeren, elfogadasa, jovahagyasa, felmondasa, lemondasa
+  kabul et, onayla, reddet, feshet, yenile`)
+
 const SEARCHES = `
   search, suche, suchen, recherche, rechercher, chercher, buscar, busqueda, cerca, pesquisar, zoek, zoeken, sok, søg, sog, søk, hae
   szukaj, hledat, ara, поиск, искать, пошук, 検索, 搜索, 搜尋, 查询, 검색, بحث, חפש, ค้นหา, tìm kiếm, cari`
@@ -81,7 +107,11 @@ export const READ_WORDS = anyOf(`${SEARCHES}
   accept all, accept all cookies, reject all, only necessary, alle akzeptieren, alle ablehnen, alle cookies akzeptieren, nur notwendige
   tout accepter, tout refuser, aceptar todo, aceptar todas, rechazar todo, accetta tutti, accetta tutto, rifiuta tutti, aceitar todos
   rejeitar todos, alles accepteren, alles weigeren, godkann alla, accepter alle, aksepter alle, zaakceptuj wszystkie, 全部接受
-  find, filter, apply filters, sort, next, previous, prev, back, more, show more, show, hide, expand, collapse, close
+  not now, maybe later, no thanks, skip, allow all, allow all cookies, necessary only, essential only, only essential, reject cookies
+  jetzt nicht, spater, nein danke, plus tard, non merci, ahora no, no gracias, non ora, no grazie, agora nao, nu niet, nee bedankt
+  inte nu, ikke nu, ikke na, ei nyt, vain valttamattomat, bara nodvandiga, kun nodvendige, tylko niezbedne, jen nezbytne, csak a szuksegesek
+  hyvaksy kaikki, osszes elfogadasa, αποδοχη ολων, οχι τωρα, не сейчас, не зараз, de sau, chấp nhận tất cả
+  find, filter, apply filters, reset filters, clear filters, sort, next, previous, prev, back, more, show more, show, hide, expand, collapse, close
   open, view, details, read more, menu, tab, page, home, cancel, dismiss, ok, got it, accept cookies, refresh, reload, help, faq
   track, download, load more, read, print, herunterladen, mehr laden, lesen, verfolgen, drucken, telecharger, charger plus, lire, imprimer
   descargar, cargar mas, leer, rastrear, imprimir, scarica, leggi, traccia, stampa, baixar, descarregar, ler
@@ -99,13 +129,15 @@ export const READ_WORDS = anyOf(`${SEARCHES}
   nasta, tillbaka, visa, visa mer, stang, oppna, naeste, næste, tilbage, vis, vis mere, luk, abn, neste, tilbake
   vis mer, lukk, apne, seuraava, takaisin, nayta, sulje, avaa
   dalej, wstecz, wiecej, więcej, pokaz, pokaż, zamknij, dalsi, zpet, zobrazit, sonraki, geri, goster
+  szures, kereses, tovabbi, vissza, kovetkezo, elozo, megtekintes, bezaras, reszletek, φιλτρα, πισω, επομενη, προβολη, κλεισιμο, λεπτομερειες
+  quay lại, trở lại, xem, xem thêm, đóng, bộ lọc, suodata, filtruj, filtrovat, filtreaza, filtrele
   наити, далее, назад, показать, еще, подробнее, закрыть, открыть, знайти
   次へ, 前へ, 戻る, もっと見る, 表示, 詳細, 閉じる, 開く, 查看, 下一页, 上一页, 返回, 更多, 详情, 關閉, 关闭
   다음, 이전, 더보기, 보기, 상세, 닫기, 열기, التالي, عرض, הצג, lihat`)
 
 /** Those of them that can also go on with something, or open a door. */
 export const STEP_WORDS = anyOf(`
-  next, ok, got it, open, verstanden, öffnen, suivant, compris, ouvrir, siguiente, entendido, abrir, successivo, ho capito, apri
+  next, skip, allow all, tovabbi, kovetkezo, επομενη, chấp nhận tất cả, ok, got it, open, verstanden, öffnen, suivant, compris, ouvrir, siguiente, entendido, abrir, successivo, ho capito, apri
   seguinte, próximo, entendi, volgende, openen, nästa, öppna, næste, neste, åbn, åpne, seuraava, avaa, dalej, další, sonraki
   далее, открыть, 次へ, 開く, 다음, 열기, التالي`)
 
@@ -116,9 +148,13 @@ export const FILL_SUBMIT_WORDS = anyOf(`
   spara, fortsatt, gem, fortsæt, lagre, tallenna, jatka, zapisz, kontynuuj, ulozit, pokracovat, kaydet, devam
   сохранить, продолжить, зберегти, продовжити, 保存, 続ける, 继续, 繼續, 저장, 계속`)
 
-/** Nothing is bought yet. */
+/** Nothing is bought yet, and nobody else hears of it. */
 export const BASKET_WORDS = anyOf(`
-  add to basket, add to cart, add to bag, add to wishlist
+  add to basket, add to cart, add to bag, add to trolley, add to wishlist, add to favourites, add to favorites
+  mark as read, mark all as read, mark as unread, als gelesen markieren, marquer comme lu, marcar como leido, segna come letto
+  marcar como lida, markeren als gelezen, markera som last, marker som læst, marker som lest, merkitse luetuksi, oznacz jako przeczytane
+  oznacit jako prectene, megjeloles olvasottkent, отметить как прочитанное, позначити як прочитане, 既読にする, 标为已读, đánh dấu đã đọc
+  προσθηκη στο καλαθι, στο καλαθι, αγαπημενα, προσθηκη στα αγαπημενα
   zum warenkorb, in den warenkorb, in den einkaufswagen, zum warenkorb hinzufugen, auf die merkliste
   ajouter au panier, mettre au panier
   anadir al carrito, anadir a la cesta, agregar al carrito, agregar a la cesta
@@ -164,10 +200,22 @@ export const DAILY_PLACES = anyOf(`
   履歴, 注文一覧, 請求書, 領収書, メッセージ, カート, 订单, 訂單, 账单, 帳單, 发票, 消息, 購物車, 购物车, 记录, 記錄
   주문 내역, 주문내역, 구매 내역, 청구서, 메시지, 장바구니, الطلبات, الفواتير, ההזמנות`)
 
+/** Where somebody takes a thing out of a basket, nothing is lost. */
+export const BASKET_PLACES = anyOf(`
+  basket, cart, trolley, bag, warenkorb, einkaufswagen, panier, carrito, cesta, carrello, carrinho, winkelwagen, winkelmand, varukorg
+  kundvagn, kurv, handlekurv, ostoskori, koszyk, kosik, kosar, cos, sepet, καλαθι, корзина, кошик, カート, 购物车, 購物車, 장바구니`)
+export const TAKE_OUT_WORDS = anyOf(`
+  remove, entfernen, entferne, supprimer, retirer, quitar, eliminar, rimuovi, remover, verwijder, verwijderen, ta bort, fjern, poista
+  usun, odstranit, torles, eltavolitas, sterge, kaldır, αφαιρεση, удалить, видалити, 削除, 删除, 刪除, 삭제`)
+/** What else may stand beside a basket. */
+export const KEPT_THINGS = anyOf(`
+  account, card, address, payment, profile, konto, karte, adresse, compte, carte, cuenta, tarjeta, direccion, conto, carta, indirizzo
+  conta, cartao, endereco, rekening, kaart, adres, kort, adress, kortti, osoite, karta, fiok, kartya, cim, карта, карту, адрес, аккаунт`)
+
 /** They make no difference beside a harmless word. */
 export const PLAIN_WORDS = anyOf(`
   a, an, the, all, and, of, for, in, on, to, by, my, your, this, as, list, order, item, items, product, products, result, results
-  info, information, image, images, photo, photos, picture, video, map, description, answers, questions, comments, reviews
+  info, information, parcel, image, images, photo, photos, picture, video, map, description, answers, questions, comments, reviews
   price, date, name, size, colour, color, year, month, less, few, another, new, newest, latest, options, pdf, account, profile, shopping
   alle, und, von, der, die, das, den, zu, zur, zum, im, in, meine, ihre, bestellung, artikel, produkt, produkte, ergebnisse, seite
   bild, bilder, fotos, karte, beschreibung, preis, datum, liste, neue, weniger, konto, einkaufen

@@ -49,7 +49,7 @@ const longestFirst = (words: readonly string[]) =>
     .join('|')
 /** Other scripts put no blank between words. */
 const SPACED = String.raw`\p{Script=Latin}\p{Script=Cyrillic}\p{Script=Greek}\p{Script=Arabic}\p{Script=Hebrew}`
-const SIGN = String.raw`(?:(?<!\p{L})(?:(?:${CODES.join('|')}|US) ?|[A-Z][A-Za-z]{0,2}))?\p{Sc}(?:[A-Z]{2}(?!\p{L}))?`
+const SIGN = String.raw`(?:(?<!\p{L})(?:(?:${CODES.join('|')}|US|AU|NZ|CA|HK|SG) ?|[A-Z][A-Za-z]{0,2}))?\p{Sc}(?:[A-Z]{2}(?!\p{L}))?`
 const NAME = `(?<![${SPACED}])(?:${longestFirst([...CODES, ...COINS, ...ABBREVIATIONS, ...Object.keys(CODE_OF)])})(?![${SPACED}\\p{M}])`
 /** A few countries write a single letter. Before a number with decimals, it is hardly anything else. */
 const LETTER = String.raw`(?<![\p{L}\p{N}])[RKPQLN](?= ?\d[\d ,.']*[.,]\d\d(?!\d))`
@@ -183,7 +183,7 @@ function sumOf({ start, end, text: number, currencies, isDoubtful }: Token, text
 /** "$42.00 USD" has two of them. The code says more. */
 function currencyOf(names: string[]): string | null {
   const [first, second] = names.map((name) => {
-    const plainName = name.replace(/\.$/, '').replace('US $', 'US$')
+    const plainName = name.replace(/\.$/, '').replace(/^([A-Z]{2}) \$/, '$1$')
     const code = /^[A-Z]{3}(?=\s?\p{Sc})/u.exec(plainName)?.[0]
     return code && CODES.includes(code) ? code : (CODE_OF[plainName] ?? plainName)
   })

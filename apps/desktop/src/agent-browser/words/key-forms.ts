@@ -9,6 +9,8 @@ export interface Span {
 
 export interface Key extends Span {
   key: string
+  /** There stand ids of any form. */
+  isInPath: boolean
 }
 
 /** How the keys of well-known services begin. They need no word beside them. */
@@ -34,12 +36,30 @@ const changesIn = (text: string) => text.match(CHANGES)?.length ?? 0
 
 export const isKnownKey = (text: string) => KNOWN.test(text)
 
+const countIn = (text: string) => text.replace(/[^A-Za-z0-9]/g, '').length
+
+/** Where somebody gets coins, which is no secret. */
+const WALLET_ADDRESS = /^[13][1-9A-HJ-NP-Za-km-z]{25,33}$/
+
+/** Whether small letters, capitals and digits are mixed as in no number for people. Such a text needs no word beside it. */
+export const isRandom = (text: string) =>
+  countIn(text) >= 16 &&
+  !WALLET_ADDRESS.test(text) &&
+  [/[a-z]/, /[A-Z]/, /\d/].every((kind) => kind.test(text)) &&
+  changesIn(text) >= countIn(text) / 3
+
 function hasFormOfKey(text: string): boolean {
-  if ([HEX, UUID, KNOWN].some((form) => form.test(text))) return true
+  if ([HEX, UUID, KNOWN].some((form) => form.test(text)) || isRandom(text)) return true
   if (LICENCE.test(text) && groupsAt(text) === text) return true
-  const count = text.replace(/[^A-Za-z0-9]/g, '').length
-  return count >= FEWEST_CHARACTERS && /\d/.test(text) && changesIn(text) >= count / 8
+  return countIn(text) >= FEWEST_CHARACTERS && /\d/.test(text) && changesIn(text) >= countIn(text) / 8
 }
+
+/**
+ * Whether a text may be a short key, where the page speaks of keys. By itself it may be shorter still, but for what has capitals
+ * alone: numbers of cases and bookings do.
+ */
+const hasFormOfCode = (text: string, isAlone: boolean) =>
+  countIn(text) >= (isAlone && /[a-z]/.test(text) ? 8 : 12) && /\d/.test(text) && changesIn(text) >= countIn(text) / 4
 
 const WORD = /[\w+/~-]+(?:\0+[\w+/~-]+)*=*/g
 const IS_PATH = /(?:^|\/)[a-z]{3,}\//
@@ -47,7 +67,13 @@ const IS_PATH = /(?:^|\/)[a-z]{3,}\//
 const NAME = /^(?:[^\d\0]*\0+)*/
 
 /** Returns what has the form of a key. In an address, each part of the path stands for itself. */
-export function keysIn(text: string, isAddress = false): Key[] {
+export const keysIn = (text: string, isAddress = false) => wordsIn(text, isAddress, hasFormOfKey)
+
+/** Returns what may be a key where the page speaks of keys. */
+export const codesIn = (text: string, isAddress = false) =>
+  wordsIn(text, isAddress, (word) => hasFormOfCode(word, word === bare(text)))
+
+function wordsIn(text: string, isAddress: boolean, hasForm: (word: string) => boolean): Key[] {
   return [...text.matchAll(WORD)].flatMap(({ 0: word, index }) => {
     const isPath = isAddress || IS_PATH.test(word)
     const name = isPath ? '' : NAME.exec(word)![0]
@@ -55,10 +81,11 @@ export function keysIn(text: string, isAddress = false): Key[] {
     return parts
       .map(({ 0: part, index: at }) => ({
         key: part.replaceAll(SEAM, ''),
+        isInPath: isPath,
         start: index + at,
         end: index + at + part.length,
       }))
-      .filter(({ key }) => hasFormOfKey(key))
+      .filter(({ key }) => hasForm(key))
   })
 }
 
@@ -68,6 +95,9 @@ export function groupsAt(text: string): string {
   const groups = new RegExp(`^${first}(?:[\\s-]\\0*[A-Za-z0-9]{${first.length}}(?![A-Za-z0-9]))*`).exec(text)?.[0] ?? ''
   return groups.length > first.length * 3 ? groups : ''
 }
+
+/** Whether a whole text is of such groups. */
+export const isInGroups = (text: string) => text !== '' && groupsAt(text) === text
 
 /** Passwords have such signs, and ids don't. */
 export const hasOddSign = (text: string) => /[\w][!#$%^&*@?][\w]/.test(text)

@@ -1,5 +1,6 @@
 /** What a page calls a text: a secret, a key, or something else, such as an order. */
-import { bare, groupsAt, hasOddSign, isOdd, type Span } from './key-forms.ts'
+import { SEAM } from './amounts.ts'
+import { bare, groupsAt, hasOddSign, isInGroups, isOdd, type Span } from './key-forms.ts'
 import { KEY_WORDS, OTHER_WORDS, REVEAL_FILLERS, REVEAL_WORDS, SECRET_WORDS } from './key-words.ts'
 import { folded, isOnly } from './word-list.ts'
 
@@ -14,6 +15,8 @@ export interface PageText {
   kind: 'text' | 'written' | 'heading' | 'control' | 'link' | 'field' | 'hint' | 'address'
   /** What the heads of its row and column or the label of its field say, or the link that leads there. */
   name: string
+  /** What this text alone answers: the term before it, or the head of its column. */
+  term?: string
 }
 
 /** "secret": whatever is called so is one. "key": only what also looks like one. */
@@ -51,14 +54,17 @@ export const isAboutKeys = (title: string) => isOfKeys(meaningOf(title))
 // Secrets that only their name gives away
 
 /** Whether a text by itself is a secret, since `label` stands over it or beside it. */
-export function isNamedSecret({ text, kind }: PageText, label: string): boolean {
+export function isNamedSecret({ text, kind, term = '' }: PageText, label: string): boolean {
   const value = bare(text)
-  const isInGroups = value !== '' && groupsAt(value) === value
-  // Numbers of tokens are counts.
-  const isNumber = /^\d{4,}$/.test(value) && !/token/i.test(label)
+  // "1.2M" tokens are a count.
+  if (/^[\d.,]+ ?\p{L}?$/u.test(value) && /token/i.test(label)) return false
+  if (/\p{L}/u.test(value) && meaningOf(term) === 'secret') return true
+  const hasGroups = isInGroups(value)
+  const isNumber = /^\d{4,}$/.test(value)
   const isPart = kind === 'field' && /^[A-Z\d]{3,}$/.test(value)
-  const meaning = isInGroups || isCode(value) || isNumber || isPart ? meaningOf(label) : null
-  return meaning === 'secret' || (meaning === 'key' && (isInGroups || hasOddSign(value)))
+  const isJoined = /^\p{L}+(?:-\p{L}+)+$/u.test(value)
+  const meaning = hasGroups || isJoined || isCode(value) || isNumber || isPart ? meaningOf(label) : null
+  return meaning === 'secret' || (meaning === 'key' && (hasGroups || hasOddSign(value)))
 }
 
 /** Whether a text is a single word of no language. */
@@ -67,9 +73,25 @@ export const isCode = (text: string) => /^\S{4,200}$/.test(text) && isOdd(text)
 /** What parts a name from its value, or one word or sentence from the next. */
 const GAP = /["'\])]*[\s\0]*(?:(?<!\d):|:(?!\d)|=>?|,(?=[\s\0]*["'])|\0)[\s\0]*|[.!?]?\s/g
 
+export const wordsOf = (text: string) => text.split(/[\s\0]+/).filter(Boolean).length
+
+/** Returns what stands beside a short name in one line, each an element: "<b>Password</b> seaside". */
+function valueBesideName(text: string): Span[] {
+  const end = text.indexOf(SEAM)
+  if (end < 0 || text.length > LONGEST_NAME) return []
+  const [name, rest] = [text.slice(0, end), text.slice(end)]
+  const value = rest.replace(/^[\s\0]+/, '')
+  const isSentence = /[.:]\s*$/.test(name) || /[.!?:][\s\0]*$/.test(value)
+  if (isSentence || wordsOf(name) > 4 || wordsOf(value) > 6 || !/\p{L}/u.test(value)) return []
+  if (meaningOf(name) !== 'secret' || isAboutKeys(value)) return []
+  const start = text.length - value.length
+  return [{ start, end: start + value.replace(/[\s\0]+$/, '').length }]
+}
+
 /** Returns what stands behind "Password:", in `PASSWORD=`, or somewhere after "your password is". */
 export function secretsBehindNames(text: string): Span[] {
-  const spans: Span[] = []
+  const spans: Span[] = valueBesideName(text)
+  if (spans.length > 0) return spans
   /** Where the name begins. */
   let from = 0
   for (const { 0: gap, index } of text.matchAll(GAP)) {

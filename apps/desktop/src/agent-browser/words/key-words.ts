@@ -12,7 +12,7 @@ export const SECRET_WORDS = anyOf(`
   *aktivierungscode, *lizenzcode, *freischaltcode, *zugangscode, *token, *tokens, geheime adresse
   mot de passe, mots de passe, cle secrete, cles secretes, cle api, cles api, cle d api, cle privee, cle d acces, cle de licence, cle de produit, cle d activation
   code d activation, cle wifi, cle wi fi, cle wpa, jeton*, phrase secrete, phrase de recuperation, adresse secrete
-  contrasena*, clave secreta*, claves secretas, clave api, clave de api, clave privada, clave de acceso, clave de licencia, clave de producto, clave de activacion
+  contrasen*, contrasinal, clave secreta*, claves secretas, clave api, clave de api, clave privada, clave de acceso, clave de licencia, clave de producto, clave de activacion
   clave wifi, clave del wifi, su clave, tu clave, nueva clave, clave personal, codigo de activacion, frase de recuperacion, frase semilla, direccion secreta
   parola d ordine, chiave segreta, chiavi segrete, chiave api, chiave privata, chiave di licenza, chiave di accesso, chiave di attivazione, codice di attivazione
   codice licenza, frase di recupero, indirizzo segreto
@@ -27,7 +27,8 @@ export const SECRET_WORDS = anyOf(`
   jelszo*, titkos kulcs, api kulcs, privat kulcs, licenckulcs, termekkulcs, aktivalo kod, aktivalasi kod
   parola, parole, cheie secreta, cheia secreta, cheie api, cheia api, cheie privata, cheie de licenta, cod de activare
   sifre*, şifre*, gizli anahtar*, api anahtar*, ozel anahtar*, lisans anahtar*, urun anahtar*, erisim anahtar*, etkinlestirme kodu, aktivasyon kodu
-  lozinka, lozinku, zaporka, geslo, tajni kljuc, api kljuc, privatni kljuc, licencni kljuc, slaptazodis, parool
+  lozinka, lozinku, zaporka, geslo, tajni kljuc, api kljuc, privatni kljuc, licencni kljuc, slaptazod*, parool, paroolid
+  pasahitz*, lykilorð, pasfhocal, cyfrinair, fjalekalim*, wagwoord, kata laluan, nenosiri, parol, parolu, нууц үг, құпиясөз*, პაროლ*, գաղտնաբառ*, رمز عبور, گذرواژه, পাসওয়ার্ড, கடவுச்சொல்
   парол*, секретн* ключ*, ключ api, api ключ, приватныи ключ, закрытыи ключ, лицензионныи ключ, ключ лицензии, ключ продукта, ключ активации, код активации, токен*
   ключ доступу, ключ ліцензії, код активації, лозинка, таен ключ, κωδικος προσβασης, κωδικος, συνθηματικο, μυστικο κλειδι, κλειδι api, ιδιωτικο κλειδι
   パスワード, パスフレーズ, 暗証番号, 暗号キー, 暗号化キー, トークン, シークレット, 秘密鍵, 秘密キー, APIキー, API キー, アクセスキー, ライセンスキー, プロダクトキー, シリアルキー
@@ -40,7 +41,8 @@ export const SECRET_WORDS = anyOf(`
 /** Many other things are called so too. They count beside what has the form of a key. */
 export const KEY_WORDS = anyOf(`
   key, keys, secret, secrets, secreto, segreto, segredo, credential, credentials, auth, authorization, bearer, webhook, webhooks, config vars, signature, private, lizenz*, lisens*, licens*, licenc*, licenz*, *schlussel, cle, cles, clave, claves, chiave, chiavi, chave, chaves, *sleutel, *sleutels
-  *nyckel, *nycklar, *nøgle, *nøgler, *nøkkel, *nøkler, *avain, klucz*, klic, klice, kluc, *kulcs, cheie, cheia, anahtar*, kljuc, ключ*, κλειδι*, 鍵, 钥, 鑰, مفتاح, المفتاح, מפתח, คีย์, khóa, kunci`)
+  *nyckel, *nycklar, *nøgle, *nøgler, *nøkkel, *nøkler, *avain, klucz*, klic, klice, kluc, *kulcs, cheie, cheia, anahtar*, kljuc, ключ*, κλειδι*, 鍵, 钥, 鑰, مفتاح, المفتاح, מפתח, คีย์, khóa, kunci
+  rakt*, atsleg*, voti, votme*, clau, claus, giltz*, *lykill, celes*, ufunguo, გასაღებ*, բանալի*, کلید`)
 
 /** The page says what a long number is, and that it is no secret. */
 export const OTHER_WORDS = anyOf(`

@@ -56,7 +56,7 @@ export const TOP_UP_WORDS = anyOf(`
 
 /** They change nothing about what a sum is. */
 export const FILLER_WORDS = anyOf(`
-  max, maximum, maximal, maximale, máxima, massima, order, the, a, of, your, my, this, today, now, in, is, and, for, final, other, own, payment, cart, basket, purchase, booking, exactly, by, card, with delivery, with shipping, with tax, gross
+  max, maximum, maximal, maximale, máxima, massima, order, the, to, a, of, your, my, this, today, now, in, is, and, for, final, other, own, payment, cart, basket, purchase, booking, exactly, by, card, with delivery, with shipping, with tax, gross
   und, der, die, das, dein, deine, ihr, ihre, von, heute, jetzt, bestellung, anderer, mit versand, brutto, ttc, de, la, le, les, du, des, votre, ma, mon, commande, aujourd hui, autre, mensuel, avec livraison
   el, del, tu, su, pedido, hoy, con, otro, con envío, il, dell, ordine, oggi, tuo, netto, con spedizione, o, do, da, seu, sua, encomenda, hoje, com frete, het, een, van, je, uw, bestelling, vandaag
   din, dit, ditt, ordre, beställning, idag, i dag, att, med moms, med frakt, tilaus, z vat, z dostawą, s dph, s dopravou, áfával, bruttó, cu tva, sa pdv, s pdv, с ндс, с доставкой, з пдв, з доставкою, με φπα
@@ -112,6 +112,12 @@ export const SUBTOTAL_WORDS = anyOf(`
 export const CHECKOUT_WORDS = anyOf(`
   checkout, check out, zur kasse, passer à la caisse, tramitar pedido, ir a caja, procedi al checkout, alla cassa, finalizar compra, fechar pedido, naar de kassa, afrekenen, till kassan, til kassen, gå til kassen, kassalle, do kasy, k pokladně, pénztárhoz, la casă, ödemeye geç, sepeti onayla, na blagajnu
   оформить заказ, оформити замовлення, ταμείο, レジに進む, 購入手続き*, 去结算, 结算, 結帳, 去結帳, 주문하기, إتمام الشراء, לקופה, ชำระเงิน, thanh toán`)
+
+/** Of fees and taxes that aren't in a price yet. */
+export const ADDED_WORDS = anyOf(`
+  calculated, added, additional, extra, apply, applies, applicable, not included, at checkout, at the end, berechnet, hinzu, zusätzlich, kommen dazu, fallen an, calculés, ajoutés, en sus, supplémentaires, s appliquent
+  se calculan, se calcula, se añaden, adicionales, no incluidos, no incluye, calcolate, calcolati, aggiuntivi, aggiuntive, non incluse, calculados, calculado, adicionais, não incluído, não incluídas, berekend, komen erbij, extra kosten
+  beräknas, tillkommer, beregnes, tilkommer, lisätään, lasketaan, doliczone, doliczane, naliczane, připočteny, účtovány, felszámítunk, hozzáadódik, se adaugă, eklenir, hesaplanır, dodaju se, рассчитывается, добавляется, додається, υπολογίζονται, 別途, 另计, 另計, 별도, تضاف, יתווספו, คิดเพิ่ม, tính thêm, ditambahkan`)
 
 /** One of several sums that make up the price. */
 export const PART_WORDS = anyOf(`
@@ -171,7 +177,7 @@ export const PERSONAL_WORDS = anyOf(`
 
 /** Of a field that says how many pieces are bought. */
 export const COUNT_WORDS = anyOf(`
-  quantity, qty, count, pieces, number of items, how many, menge, anzahl, stückzahl, stück, quantité, qté, nombre, cantidad, cant, unidades, quantità, qtà, quantidade, qtd, aantal, hoeveelheid, antal, stk, antall, määrä, kpl, ilość, szt, liczba, množství, počet, ks, mennyiség, db
+  quantity, qty, count, pieces, tickets, seats, guests, adults, persons, people, travellers, travelers, nights, days, licences, licenses, packs, copies, number of items, how many, menge, anzahl, stückzahl, stück, quantité, qté, nombre, cantidad, cant, unidades, quantità, qtà, quantidade, qtd, aantal, hoeveelheid, antal, stk, antall, määrä, kpl, ilość, szt, liczba, množství, počet, ks, mennyiség, db
   cantitate, buc, miktar, adet, količina, kom, количество, кол во, шт, кількість, ποσότητα, τεμάχια, 数量, 個数, 數量, 수량, 개수, الكمية, كمية, כמות, จำนวน, số lượng, jumlah barang, kuantitas, मात्रा`)
 
 export const CURRENCY_WORDS = anyOf(`
@@ -208,6 +214,13 @@ export const KEEPING_WORDS = anyOf(`
 /** Of a button that agrees to what stands over it. */
 export const AGREEING_WORDS = anyOf(`
   yes, ok, okay, agree, accept, authorise, authorize, approve, go ahead, proceed, ja, oui, d accord, accepter, sí, aceptar, sì, accetta, sim, aceitar, akkoord, godkänn, godkend, godta, kyllä, hyväksy, tak, akceptuj, ano, igen, da, evet, да, так, ναι, はい, 同意, 是, 네, 예, نعم, כן, ใช่, đồng ý, ya, setuju`)
+
+/** Of a checkbox that costs nothing, whoever ticks it. */
+export const CONSENT_WORDS = anyOf(`
+  agree, accept, consent, confirm, i have read, terms, conditions, policy, privacy, newsletter, news, offers by email, keep me, remember, save, same as, stimme zu, akzeptiere, agb, einverstanden, *bedingungen, datenschutz*, gelesen, merken, speichern, j accepte, conditions générales, cgv, confidentialité, lu et, mémoriser, enregistrer
+  acepto, términos, condiciones, privacidad, he leído, recordar, guardar, boletín, accetto, termini, condizioni, privacy, ho letto, ricorda, salva, aceito, termos, condições, privacidade, li e, lembrar, ga akkoord, voorwaarden, onthoud, bewaar, godkänner, villkor*, spara, accepterer, betingelser, godtar, vilkår*, gem, lagre, hyväksyn, ehdot, tallenna
+  akceptuję, regulamin*, zgadzam, zapamiętaj, zapisz, souhlasím, podmínk*, uložit, elfogadom, feltétel*, mentés, sunt de acord, termenii, kabul ediyorum, sözleşme*, kaydet, prihvaćam, prihvatam, uvjet*, согласен, согласна, согласие, услови*, оферт*, запомнить, сохранить, погоджуюсь, умов*, зберегти, αποδέχομαι, όρους, αποθήκευση
+  同意, 規約, 保存, 条款, 條款, 记住, 동의, 약관, 저장, أوافق, الشروط, حفظ, מאשר, תנאי, שמור, ยอมรับ, เงื่อนไข, đồng ý, điều khoản, lưu, setuju, ketentuan, simpan, सहमत`)
 
 /** Ways to pay. Whichever is chosen, the price is the same. */
 export const METHOD_WORDS = anyOf(`

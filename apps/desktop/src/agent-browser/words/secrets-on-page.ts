@@ -6,20 +6,25 @@
  *
  * Nothing here depends on what is in the vault, nor on whether two texts are the same: an agent could try its guesses on the
  * page, and the mark would tell which one is right. So once a page has named a key, all that has the form of one is hidden there,
- * but for what the page itself calls something else: an order, for example, or a commit.
+ * but for what the page itself calls something else: an order, for example, or a commit. Below a heading that names keys not
+ * even that counts, since anybody can call a key so. The same holds in a language of which these lists know no words.
  */
 import {
   bare,
+  codesIn,
   credentialsIn,
+  isInGroups,
   isKnownKey,
   isPhrase,
   isPhraseWord,
+  isRandom,
   type Key,
   keysIn,
   PHRASE_LENGTH,
   type Span,
 } from './key-forms.ts'
 import {
+  isAboutKeys,
   isCode,
   isNamedSecret,
   isOfKeys,
@@ -28,45 +33,60 @@ import {
   meaningOf,
   type PageText,
   secretsBehindNames,
+  wordsOf,
 } from './key-names.ts'
 
 export const HIDDEN = '[hidden]'
 
 /** How far words reach beyond their line. */
 const REACH = 300
+/** Among so many texts, buttons and hints included, stands the label below a value, and the next value. */
+const REACH_BEHIND = 6
+const LONGEST_LABEL = 40
 
-/** `place` is what title and address say of the whole page. */
-export function secretsIn(texts: readonly PageText[], place: string) {
+/** Those in which the lists of words know keys as well as orders and the like. */
+const KNOWN_LANGUAGES = /^(?:en|de|fr|es|it|pt|nl|sv|da|n[bno]|fi|pl|cs|sk|hu|ro|tr|ru|uk|bg|el|ja|zh|ko|ar|he)\b/i
+
+/** `place` is what title and address say of the whole page, and `language` is the one that it says to be in. */
+export function secretsIn(texts: readonly PageText[], place: string, language = '') {
   const named = new Map<PageText, Span[]>()
   const others = new Set<string>()
   const meanings = new Map<PageText, Meaning | null>()
   const before: PageText[] = []
-  let hasKeys = false
+  let hasKeys = language !== '' && !KNOWN_LANGUAGES.test(language)
+  /** Whether the title or a heading names keys. */
+  let isForKeys = namesKeys(place)
   /** The last text that isn't a secret itself, so that a key of several lines or fields has one name. */
   let lastName = ''
   let phrase: PageText[] = []
   let isInPrivateKey = false
 
-  for (const text of texts) {
-    for (const key of keysIn(text.text, text.kind === 'address')) {
-      const meaning = meaningOfKey(text, key)
+  for (const [at, text] of texts.entries()) {
+    const isAddress = text.kind === 'address'
+    if (text.kind === 'heading') isForKeys ||= namesKeys(text.text)
+    const labelBehind = labelAfter(at)
+    for (const key of keysIn(text.text, isAddress)) {
+      const meaning = meaningOfKey(text, key, labelBehind)
       if (meaning === 'other') others.add(key.key)
       else if (meaning) hasKeys = true
     }
+    const codes = codesIn(text.text, isAddress).filter((code) => isOfKeys(meaningOfCode(text, code, labelBehind)))
+    named.set(text, codes)
     // Links name other pages.
-    if (text.kind === 'link' || text.kind === 'address') continue
+    if (text.kind === 'link' || isAddress) continue
     isInPrivateKey ||= /-BEGIN [A-Z ]*PRIVATE KEY/.test(text.text)
-    named.set(text, isInPrivateKey ? [whole(text)] : secretsByName(text))
+    named.set(text, isInPrivateKey ? [whole(text)] : [...codes, ...secretsByName(text)])
     if (/-END [A-Z ]*PRIVATE KEY/.test(text.text)) isInPrivateKey = false
     before.push(text)
-    if (/[\p{L}\p{N}]/u.test(text.text) && !isCode(bare(text.text))) lastName = text.text
+    if (!isTyped(text) && /[\p{L}\p{N}]/u.test(text.text) && !isCode(bare(text.text))) lastName = text.text
     if (isPhraseWord(text.text)) phrase.push(text)
     else endPhrase()
   }
   endPhrase()
 
   function spansIn(text: string, byName: Span[], isAddress = false): Span[] {
-    const isHidden = ({ key }: Key) => isKnownKey(key) || (hasKeys && !others.has(key))
+    const isHidden = ({ key, isInPath }: Key) =>
+      isKnownKey(key) || ((hasKeys || (isRandom(key) && !isInPath)) && !others.has(key))
     const secrets = byName.filter(({ start, end }) => !others.has(bare(text.slice(start, end))))
     const all = [...secrets, ...credentialsIn(text), ...keysIn(text, isAddress).filter(isHidden)]
     return all.sort((one, other) => one.start - other.start)
@@ -79,11 +99,35 @@ export function secretsIn(texts: readonly PageText[], place: string) {
     hiddenIn: (text: PageText) =>
       spansIn(text.text, named.get(text) ?? []).map(({ start, end }) => bare(text.text.slice(start, end))),
     /** Returns any other text without what has the form of a key. */
-    hide: (text: string) => without(text, spansIn(text, [])),
-    hideInAddress: (address: string) => without(address, spansIn(address, [], true)),
+    hide: (text: string) => without(text, spansIn(text, isForKeys ? codesIn(text) : [])),
+    hideInAddress: (address: string) =>
+      without(address, spansIn(address, isForKeys ? codesIn(address, true) : [], true)),
   }
 
-  function meaningOfKey({ text, name, kind }: PageText, { start, end, key }: Key): Meaning | null {
+  /** Returns what a text is called that stands behind a value, as on cards: "h7Gk29Lq", and below it "API key". */
+  function labelAfter(at: number): Meaning | null {
+    const behind = texts.slice(at + 1, at + 1 + REACH_BEHIND).filter(({ kind }) => kind === 'text')
+    const [label, next] = behind
+    // That one has a value of its own behind it.
+    const isTaken = next && (keysIn(next.text).length > 0 || isCode(bare(next.text)))
+    return label && !isTaken && label.text.length <= LONGEST_LABEL ? meaningOfText(label) : null
+  }
+
+  function meaningOfCode(text: PageText, code: Key, labelBehind: Meaning | null): Meaning | null {
+    return meaningOfKey(text, code, labelBehind) ?? (isForKeys ? 'key' : null)
+  }
+
+  function meaningOfKey(text: PageText, key: Key, labelBehind: Meaning | null): Meaning | null {
+    const meaning = meaningByWords(text, key, labelBehind)
+    // Who makes a key can name it after an order.
+    return meaning === 'other' && isForKeys && !isSaidByItself(text, key) ? 'key' : meaning
+  }
+
+  function meaningByWords(
+    { text, name, kind }: PageText,
+    { start, end, key }: Key,
+    labelBehind: Meaning | null,
+  ): Meaning | null {
     // "private-1c674a…", "sha512-9f86d…"
     const [beginning = ''] = /^[a-z][a-z\d]*(?=[_-])/i.exec(key) ?? []
     const inFront = `${text.slice(Math.max(0, start - LONGEST_NAME), start)} ${beginning}`
@@ -91,9 +135,9 @@ export function secretsIn(texts: readonly PageText[], place: string) {
     const own = meaningOfKeyName(inFront) ?? meaningOfKeyName(name) ?? meaningOf(behind)
     if (own || kind === 'address') return own
     if (isOfKeys(meaningOf(place))) return 'key'
+    if (labelBehind === 'secret') return 'key'
     const last = before.at(-1)
-    // The agent may have typed what stands in a field.
-    const isOther = last && last.kind !== 'field' && last.kind !== 'written' && meaningOfText(last) === 'other'
+    const isOther = last && !isTyped(last) && meaningOfText(last) === 'other'
     return isOther ? 'other' : meaningBefore()
   }
 
@@ -119,6 +163,8 @@ export function secretsIn(texts: readonly PageText[], place: string) {
     if (kind === 'field' && meaningOf(name) === 'secret') return [whole(text)]
     const inline = secretsBehindNames(text.text)
     if (inline.length > 0 || !['text', 'written', 'field'].includes(kind)) return inline
+    // People copy such ones by hand: "wqzn-ktrb-yxcf-mplh".
+    if (isForKeys && !name && isInGroups(bare(text.text)) && !/\s/.test(bare(text.text))) return [whole(text)]
     if (isPhrase(text.text)) return meaningBefore() === 'secret' ? [whole(text)] : []
     // A sentence names nothing that comes after it.
     const label = name || (/[.!?][\s\0]*$/.test(lastName) ? '' : lastName)
@@ -139,6 +185,16 @@ export function addressWithoutKeys(address: string): string {
   const path = URL.parse(address)?.pathname ?? ''
   return secretsIn([{ kind: 'address', text: path, name: '' }], '').hideInAddress(address)
 }
+
+/** A longer title only speaks about them, as that of an article does. */
+const namesKeys = (title: string) => wordsOf(title) <= 6 && isAboutKeys(title)
+
+/** The agent itself may have done that. */
+const isTyped = ({ kind }: PageText) => kind === 'field' || kind === 'written'
+
+/** "SHA256:uNiVztks…" says what it is. No name that somebody has given stands so close. */
+const isSaidByItself = ({ text }: PageText, { start, key }: Key) =>
+  /\b(?:sha-?\d+|md5):$/i.test(text.slice(Math.max(0, start - 10), start)) || /^sha\d+-/.test(key)
 
 /** "private_key_id" is the name of a key too. */
 const meaningOfKeyName = (name: string) => meaningOf(name.replace(/(?:^|[\s\0_-])ids?\W*$/i, '')) ?? meaningOf(name)

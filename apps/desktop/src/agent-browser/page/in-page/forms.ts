@@ -10,7 +10,7 @@ declare const document: PageDocument
 /** A field or button can belong to a form that it doesn't stand in. */
 export const formOf = (element: Element) => read(element, 'form') ?? call(element, 'closest', 'form')
 
-const isSubmitButton = (element: Element) =>
+export const isSubmitButton = (element: Element) =>
   isTag(element, 'button', 'input') && ['submit', 'image'].includes(element.type!)
 
 /** Returns where and how the form is sent. Its button can have a say of its own in each. */

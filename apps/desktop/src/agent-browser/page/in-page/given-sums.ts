@@ -7,16 +7,21 @@
 import { PAY_WORDS } from '../../words/action-words.ts'
 import { amountOf, looseCurrencies, namesAmount, plain, type Sum, sumsIn } from '../../words/amounts.ts'
 import {
+  ADDED_WORDS,
   AMOUNT_WORDS,
   BID_WORDS,
+  CONSENT_WORDS,
+  COUNT_WORDS,
   DUE_WORDS,
   METHOD_WORDS,
+  PART_WORDS,
   PRICE_WORDS,
   REPEAT_WORDS,
+  SHARE_WORDS,
   TOP_UP_WORDS,
   TOTAL_WORDS,
 } from '../../words/payment-words.ts'
-import { folded } from '../../words/word-list.ts'
+import { folded, isOnly } from '../../words/word-list.ts'
 import { isVisible } from './elements.ts'
 import { formOf } from './forms.ts'
 import type { Line } from './lines.ts'
@@ -66,13 +71,13 @@ export function givenWith(button: Element, lines: Line[], shown: ShownSum[]): Gi
   // What the page shows is still in the other one.
   const hasNewCurrency = sums.length === 0 && meant('currency').some(({ isChanged }) => isChanged)
   const isEmpty = meant('sum').some(({ kind, text }) => kind === 'text' && !text)
+  const custom = customChoices(button).map(shownText)
   return {
     sums,
     payees: isParcel ? [] : textsOf('payee'),
     accounts,
-    isDoubtful: hasNewCurrency || doubts.includes('unreadable'),
-    needsTotal:
-      isEmpty || doubts.includes('needs total') || customChoices(button).some((each) => namesAmount(shownText(each))),
+    isDoubtful: hasNewCurrency || doubts.includes('unreadable') || isRepeated(fields, custom),
+    needsTotal: isEmpty || doubts.includes('needs total') || fields.some(isHiddenCount) || custom.some(namesAmount),
     hidden: fields.filter(isHiddenSum).map(({ text }) => text),
     hasLongText: fields.some(({ element }) => isTag(element, 'textarea')),
   }
@@ -116,10 +121,19 @@ function doubtOf(field: Field, shown: ShownSum[]): 'unreadable' | 'needs total' 
   if (kind !== 'text' && isChanged && REPEAT_WORDS.test(folded(text))) return 'unreadable'
   if (meaning === 'sum' || (isPriced && chosenPrice(field))) return null
   // "Gold" can cost more than "Standard".
-  const isOtherThing = isChanged && areAsAtChoice(element, shown) && !METHOD_WORDS.test(folded(text))
+  const isOtherThing = isChanged && areAsAtChoice(element, shown) && !isFree(field)
   const isNumber = (meaning === 'count' || meaning === 'unknown') && mayCount(field)
   if (!isOtherThing && !isNumber && !isPriced) return null
   return isChanged || (kind === 'text' && meaning !== 'count') ? 'unreadable' : 'needs total'
+}
+
+/** Whoever buys has to agree to something, and may choose how she pays. */
+function isFree({ element, kind, text }: Field): boolean {
+  const words = folded(text)
+  if (kind !== 'checkbox') return METHOD_WORDS.test(words)
+  // "Add insurance (terms apply)"
+  const isSold = [PART_WORDS, SHARE_WORDS, ADDED_WORDS].some((list) => list.test(words))
+  return call(element, 'matches', '[required]') || (CONSENT_WORDS.test(words) && !isSold)
 }
 
 /** "40", "3 people", "$5". No sum begins with a zero or has eleven digits, but the numbers of meters and customers do. */
@@ -137,10 +151,21 @@ function isHiddenSum({ kind, words, text }: Field): boolean {
   return kind === 'hidden' && isSum && isKnown(words, AMOUNT_WORDS, TOTAL_WORDS) && Number(text) > 0
 }
 
+/** Scripts count there what people add with a button. */
+const isHiddenCount = ({ kind, words, text }: Field) =>
+  kind === 'hidden' && COUNT_WORDS.test(words) && Number(plain(text)) > 1
+
+/** "Monthly" was chosen, in whatever way the page has for it. */
+function isRepeated(fields: Field[], choices: string[]): boolean {
+  const hidden = fields.filter(({ kind }) => kind === 'hidden').map(({ text }) => text)
+  return (
+    choices.some((text) => REPEAT_WORDS.test(folded(text))) || hidden.some((text) => isOnly(folded(text), REPEAT_WORDS))
+  )
+}
+
 /** Returns what is chosen where a script makes up its own radio buttons. */
 function customChoices(button: Element): Element[] {
-  const chosen =
-    '[role="radio"][aria-checked="true"], [role="option"][aria-selected="true"], button[aria-pressed="true"]'
+  const chosen = '[role][aria-checked="true"], [role][aria-selected="true"], button[aria-pressed="true"]'
   return [...call(formOf(button) ?? document, 'querySelectorAll', chosen)].filter(isVisible)
 }
 
@@ -163,15 +188,17 @@ function typedAmount(number: string, element: Element, shown: ShownSum[]): strin
   }
   const mark = /[.,](?=\d{1,2}$)/.exec(number)?.[0]
   if (!mark) return /[.,]/.test(number) ? null : amountOf(number)
-  const marks = shown.flatMap(({ decimalMark }) => decimalMark ?? [])
+  const hint = /[.,](?=\d\d$)/.exec(attribute(element, 'placeholder').trim())
+  const marks = [...shown.map(({ decimalMark }) => decimalMark), hint?.[0]].filter((each) => each !== undefined)
   const language = attribute(call(document, 'querySelector', 'html')!, 'lang')
   const isUsual = marks.length > 0 ? marks.every((each) => each === mark) : markOf(language) === mark
   return isUsual ? amountOf(number) : null
 }
 
 function markOf(language: string): string | undefined {
+  if (!language) return undefined
   try {
-    return new Intl.NumberFormat(language || 'en').formatToParts(0.5).find(({ type }) => type === 'decimal')?.value
+    return new Intl.NumberFormat(language).formatToParts(0.5).find(({ type }) => type === 'decimal')?.value
   } catch {
     return undefined
   }

@@ -48,7 +48,7 @@ export const controller: Controller = {
     const element = need(id)
     const pressed = pressedBy(element)
     needUnchanged(pressed, expected)
-    if (pressed.type === 'radio') noteChoice(pressed)
+    if (pressed.type === 'radio' || pressed.type === 'checkbox') noteChoice(pressed)
     press(element)
     return done
   }),

@@ -16,7 +16,7 @@ import {
 } from '../../words/payment-words.ts'
 import { folded } from '../../words/word-list.ts'
 import type { Money } from '../page-answers.ts'
-import { formInfo, formOf } from './forms.ts'
+import { formInfo, formOf, isSubmitButton } from './forms.ts'
 import { type Given, givenWith } from './given-sums.ts'
 import { linesOfPage } from './lines.ts'
 import { attribute, call, isTag, read, tagOf } from './members.ts'
@@ -45,7 +45,16 @@ export function moneyOf(element: Element): Money {
   const around = payeesAround(element, lines, { part, amount: sum?.amount, listed: isRow && near ? near.label : '' })
   const headings = [read(document, 'title'), ...pageHeadings()].map(folded)
   const hasSum = sum !== undefined
-  const purpose = purposeOf({ label: labelOf(element), headings, given, near, hasSum, shown, around })
+  const purpose = purposeOf({
+    label: labelOf(element),
+    submits: isSubmitButton(element),
+    headings,
+    given,
+    near,
+    hasSum,
+    shown,
+    around,
+  })
   const { recipient, isForOthers, pays } = purpose
   const more = { recipient, ...(isForOthers && { isForOthers }), ...(pays && { pays }) }
   if (sum?.amount && sum.currency) {
@@ -84,12 +93,13 @@ function sumNear(element: Element, shown: ShownSum[]) {
   const whole = `${asksWho(element) ? 'form, ' : ''}dialog, [role="dialog"], [role="alertdialog"]`
   const headings = [headingOver(element), read(document, 'title'), ...pageHeadings()].map(folded)
   const isThing = (words: string) => words !== '' && headings.some((heading) => ` ${heading} `.includes(` ${words} `))
-  const isBasket = CHECKOUT_WORDS.test(folded(labelOf(element)))
+  const label = folded(labelOf(element))
+  const isBasket = CHECKOUT_WORDS.test(label)
   const twins = twinsOf(element)
   for (let part = read(element, 'parentElement'); part; part = read(part, 'parentElement')) {
     const isRow = isRowOf(part, twins)
     const inPart = shown.filter((each) => call(part!, 'contains', each.element))
-    const sum = paidSum(inPart, { button: element, isThing, isBasket, isRow })
+    const sum = paidSum(inPart, { button: element, label, isThing, isBasket, isRow })
     if (sum !== undefined || call(part, 'matches', whole)) return { part, sum, isRow }
   }
   return { part: null, sum: undefined, isRow: false }

@@ -9,6 +9,7 @@ import { labelOf, shownText, without } from './texts.ts'
 
 declare const document: PageDocument
 
+/** Of each kind. */
 const MAX_LINKS = 500
 const MAX_ADDRESS = 2048
 
@@ -23,11 +24,18 @@ const WRITTEN_PLACES = anyOf(`
   besked, beskeder, melding, meldinger, viesti, viestit, wiadomość, wiadomości, zpráva, zprávy, сообщение, сообщения`)
 const WRITTEN_PARTS = 'blockquote, [itemprop="text"], [itemprop="reviewBody"], [itemprop="comment"]'
 
-/** Returns those with a query. All others are judged by their path alone. */
 export function offeredLinks(): OfferedLink[] {
-  const links: OfferedLink[] = []
   const sentences = new Map<Element, boolean>()
-  for (const element of call(document, 'querySelectorAll', 'a[href*="?"]')) {
+  // The others only matter for their labels.
+  return [
+    ...linksAt('a[href*="?"]', (link) => isByPeople(link) || isInSentence(link, sentences)),
+    ...linksAt('a[href]:not([href*="?"])', () => false),
+  ]
+}
+
+function linksAt(selector: string, isWritten: (link: Element) => boolean): OfferedLink[] {
+  const links: OfferedLink[] = []
+  for (const element of call(document, 'querySelectorAll', selector)) {
     if (links.length === MAX_LINKS) break
     const url = linkOf(element)
     if (!url || url.href.length > MAX_ADDRESS || !isVisible(element)) continue
@@ -36,7 +44,7 @@ export function offeredLinks(): OfferedLink[] {
       role: lower(element, 'role'),
       href: reduced(url),
       hrefFull: url.href,
-      isByPeople: isByPeople(element) || isInSentence(element, sentences),
+      isByPeople: isWritten(element),
     })
   }
   return links

@@ -24,6 +24,7 @@ export interface PageDocument {
   readonly baseURI: string
   readonly body: Element | null
   readonly characterSet: string
+  readonly documentElement: Element
   readonly title: string
   createElement(name: 'a'): Element & { href: string; search: string }
   getElementById(id: string): Element | null

@@ -47,7 +47,8 @@ export function payeesAround(element: Element, lines: Line[], { part, amount, li
       attribute(one, 'data-recipient'),
     )
     const sure = [...marked.map((name) => payee('', name)), ...namedBy(PAYEE_WORDS)]
-    const named = sure.length > 0 ? sure : namedBy(RECIPIENT_WORDS, TO_WORDS)
+    // Where two lines disagree, one of them may be a message.
+    const named = [...sure, ...namedBy(RECIPIENT_WORDS, TO_WORDS)]
     if (named.length > 0) return { named: distinct(named), areSure: sure.length > 0, hasNote }
 
     const isAbout = ({ text }: LabelledLine, index: number) =>

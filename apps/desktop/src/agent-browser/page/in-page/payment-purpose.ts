@@ -1,5 +1,5 @@
 /** Whether pressing a button pays something at all, whether the money goes to somebody else than the site, and to whom. */
-import { FILL_SUBMIT_WORDS, PAY_WORDS, RISKY_LABEL, SEND_WORDS } from '../../words/action-words.ts'
+import { FILL_SUBMIT_WORDS, PAY_WORDS, READ_WORDS, RISKY_LABEL, SEND_WORDS } from '../../words/action-words.ts'
 import { namesAmount } from '../../words/amounts.ts'
 import {
   AGREEING_WORDS,
@@ -19,6 +19,8 @@ import { DUE, type ShownSum } from './shown-sums.ts'
 
 interface Found {
   label: string
+  /** It sends a form. */
+  submits: boolean
   headings: string[]
   given: Given
   /** The sum that the text around the button names. */
@@ -36,7 +38,7 @@ interface Purpose {
   quote?: string
 }
 
-export function purposeOf({ label: text, headings, given, near, hasSum, shown, around }: Found): Purpose {
+export function purposeOf({ label: text, submits, headings, given, near, hasSum, shown, around }: Found): Purpose {
   const label = folded(text)
   const says = (...lists: RegExp[]) => lists.some((words) => words.test(label))
   const isHeaded = (...lists: RegExp[]) => lists.some((words) => headings.some((heading) => words.test(heading)))
@@ -55,10 +57,13 @@ export function purposeOf({ label: text, headings, given, near, hasSum, shown, a
 
   const isConfirmed =
     says(CONFIRM_WORDS, RISKY_LABEL, SEND_WORDS, FILL_SUBMIT_WORDS, AGREEING_WORDS) && !given.hasLongText
+  // Whatever the button is called, as long as it isn't known for something else.
+  const isSettled = submits && near?.rank === DUE && !given.hasLongText && !says(KEEPING_WORDS, READ_WORDS)
   const isPriced = hasSum || given.isDoubtful || given.needsTotal
   const rank = near?.rank ?? 0
   const pays =
     isPurse ||
+    isSettled ||
     namesAmount(text) ||
     (isPriced && says(PAY_WORDS, MONEY_WORDS, SENDING_WORDS, BUYING_WORDS, BID_WORDS, TOP_UP_WORDS)) ||
     (given.sums.length > 0 && (hasPayee || isHeaded(MONEY_WORDS, SENDING_WORDS) || !says(KEEPING_WORDS))) ||

@@ -22,7 +22,7 @@ export interface Text extends PageText {
   gap: '' | '\t' | '\n'
 }
 
-type Place = Pick<Text, 'element' | 'kind' | 'name'>
+type Place = Pick<Text, 'element' | 'kind' | 'name' | 'term'>
 
 const UNSEEN = 'script, style, noscript, template, iframe, object, video, audio, canvas, svg title, svg desc, svg defs'
 const CONTROL = 'button, summary, [role="button"], [role="tab"], [role="menuitem"], [role="switch"], [role="checkbox"]'
@@ -94,7 +94,7 @@ export function textsOfPage(): Text[] {
     if (isBlock || isControl) {
       const by = isCell && read(element, 'previousElementSibling') ? '\t' : isBlock ? '\n' : ''
       part(by)
-      readInto(element, { ...place, element, ...(isCell && { name: headsOf(element) }) })
+      readInto(element, { ...place, element, ...(isCell ? headsOf(element) : termOf(element)) })
       part(isBlock ? '\n' : '')
     } else {
       add(SEAM, place)
@@ -124,27 +124,54 @@ function kindOf(element: Element, { kind }: Place, isControl: boolean): Text['ki
   return call(element, 'matches', 'a[href]') ? 'link' : kind
 }
 
-/** Returns a function for what stands at the head of a cell's row and of its column. */
+/** Returns the term that an element alone answers, in a list of terms or in a row of two. */
+function termOf(element: Element): Pick<Text, 'term'> {
+  const before = read(element, 'previousElementSibling')
+  if (!before) return {}
+  if (isTag(element, 'dd')) return isTag(before, 'dt') && isShortAnswer(element) ? { term: textOf(before) } : {}
+  const parent = read(element, 'parentElement')
+  // The second of many is no row, and the others needn't be counted.
+  if (!parent || read(before, 'previousElementSibling') || [...read(parent, 'children')].length !== 2) return {}
+  const isRow = /flex|grid/.test(window.getComputedStyle(parent).display) && !call(before, 'matches', HEADING)
+  if (!isRow || !isShortAnswer(element)) return {}
+  const isSentence = [before, element].some((each) => /[.!?]$/.test(read(each, 'textContent').trim()))
+  return isSentence ? {} : { term: textOf(before) }
+}
+
+/** Beside a field stands how to fill it in, and beside a menu the whole page. */
+const isShortAnswer = (element: Element) =>
+  read(element, 'textContent').trim().length <= MAX_HEAD && !call(element, 'querySelector', 'input, select, textarea')
+
+const textOf = (element: Element | undefined) => (element ? read(element, 'textContent').slice(0, MAX_HEAD) : '')
+
+/**
+ * Returns a function for what stands at the head of a cell's row and of its column. In a table without heads, the second cell
+ * answers the first.
+ */
 function createHeads() {
   const heads = new Map<Element, string[]>()
-  const textOf = (cell: Element | undefined) => (cell ? read(cell, 'textContent').slice(0, MAX_HEAD) : '')
+  const isHead = (cell: Element) => isTag(cell, 'th') || lower(cell, 'role') === 'columnheader'
 
   function columnsOf(table: Element): string[] {
-    const isHead = (cell: Element) => isTag(cell, 'th') || lower(cell, 'role') === 'columnheader'
     const row = call(table, 'querySelector', 'tr, [role="row"]')
     const cells = row ? [...read(row, 'children')] : []
     return cells.every(isHead) ? cells.map(textOf) : []
   }
 
-  return (cell: Element): string => {
+  return (cell: Element): Pick<Text, 'name' | 'term'> => {
     const row = read(cell, 'parentElement')
     const table = call(cell, 'closest', 'table, [role="table"], [role="grid"]')
-    if (!row || !table) return ''
+    if (!row || !table) return { name: '' }
     if (!heads.has(table)) heads.set(table, columnsOf(table))
-    const index = [...read(row, 'children')].indexOf(cell)
-    return index > 0
-      ? `${textOf([...read(row, 'children')][0])} ${heads.get(table)![index] ?? ''}`
-      : (heads.get(table)![0] ?? '')
+    const columns = heads.get(table)!
+    const cells = [...read(row, 'children')]
+    const index = cells.indexOf(cell)
+    const column = columns[index] ?? ''
+    const first = index > 0 ? textOf(cells[0]) : ''
+    const name = `${first} ${column}`.trim()
+    const isPair = index === 1 && (cells.length === 2 || columns.length === 0)
+    const term = isPair ? name : column
+    return { name, term: isHead(cell) || !isShortAnswer(cell) ? '' : term }
   }
 }
 

@@ -7,12 +7,14 @@
 import { PAY_WORDS } from '../../words/action-words.ts'
 import { looseCurrencies, plain, SEAM, type Sum, sumsIn } from '../../words/amounts.ts'
 import {
+  ADDED_WORDS,
   AMOUNT_WORDS,
   ASIDE_WORDS,
   BALANCE_WORDS,
   DUE_WORDS,
   FILLER_WORDS,
   INCLUDED,
+  METHOD_WORDS,
   PART_WORDS,
   PAST_WORDS,
   PLUS_WORDS,
@@ -43,6 +45,8 @@ export interface ShownSum extends Sum {
   isPlain: boolean
   /** The next line says that something comes on top of it, or that it is paid again and again. */
   isMore: boolean
+  /** The lines below say that fees or taxes come on top before it is paid. */
+  isBeforeFees: boolean
   /** The words as they stand there. */
   label: string
   /** These with the sum, without blanks. */
@@ -95,14 +99,24 @@ export function sumsOnPage(lines: Line[]): ShownSum[] {
         words,
         isAlone,
         rank,
-        isPlain: !currency || isKnown(words, ...SUM_WORDS, PRICE_WORDS),
+        isPlain: !currency || isKnown(words, ...SUM_WORDS, PRICE_WORDS, METHOD_WORDS),
         isMore: beginsWith(folded(texts[index + 1] ?? ''), PLUS_WORDS, REPEAT_WORDS),
+        isBeforeFees: isBeforeFees(index),
         label: label.replaceAll(SEAM, '').trim(),
         quote: quoted(label, number),
         decimalMark: /[.,](?=\d\d(?!\d))/.exec(number)?.[0],
       }
     })
   })
+
+  function isBeforeFees(index: number): boolean {
+    const below = texts.slice(index + 1, index + 6)
+    const end = below.findIndex((_text, place) => isPriced(index + 1 + place))
+    return below
+      .slice(0, end < 0 ? undefined : end)
+      .map(folded)
+      .some((words) => says(words, PART_WORDS, SHARE_WORDS) && says(words, ADDED_WORDS))
+  }
 
   /** Returns the line that names the sum in this one: the first cell of its row, for example. */
   function nameOf(index: number): string {
@@ -118,12 +132,12 @@ export function sumsOnPage(lines: Line[]): ShownSum[] {
   }
 }
 
-/** What all sums were when somebody pressed a radio button. */
+/** What all sums were when somebody pressed a radio button or a checkbox. */
 const sumsAtChoice = new WeakMap<Element, string>()
 
-export function noteChoice(radio: Element) {
+export function noteChoice(choice: Element) {
   sumsAtChoice.set(
-    radio,
+    choice,
     sumsOnPage(linesOfPage())
       .map(({ quote }) => quote)
       .join(),
@@ -131,8 +145,8 @@ export function noteChoice(radio: Element) {
 }
 
 /** Whether the page has worked nothing out since then. It may do so only once the form is sent. */
-export const areAsAtChoice = (radio: Element, sums: ShownSum[]) =>
-  sumsAtChoice.get(radio) === sums.map(({ quote }) => quote).join()
+export const areAsAtChoice = (choice: Element, sums: ShownSum[]) =>
+  sumsAtChoice.get(choice) === sums.map(({ quote }) => quote).join()
 
 const isDate = (number: string) => /^(?:19|20)\d\d$|^\d+([./-])\d+\1\d+$/.test(number)
 
@@ -153,6 +167,8 @@ export const isAside = (words: string) => says(words, ASIDE_WORDS, BALANCE_WORDS
 
 interface Sale {
   button: Element
+  /** In plain words. */
+  label: string
   /** Whether something that is sold there is called so. */
   isThing: (words: string) => boolean
   /** The button leads on from a basket. */
@@ -162,20 +178,52 @@ interface Sale {
 }
 
 /** Returns the sum that is paid, null where that can't be told, and undefined where no sum could be it. */
-export function paidSum(sums: ShownSum[], { button, isThing, isBasket, isRow }: Sale): ShownSum | null | undefined {
+export function paidSum(
+  sums: ShownSum[],
+  { button, label, isThing, isBasket, isRow }: Sale,
+): ShownSum | null | undefined {
   const isNamed = ({ rank, isPlain }: ShownSum) => rank > 0 && isPlain
   const possible = sums
+    .map((sum) => (isPriceOf(label, sum) ? { ...sum, rank: DUE, isPlain: true } : sum))
     .map((sum) => (isBasket && SUBTOTAL_WORDS.test(sum.words) ? { ...sum, rank: TOTAL, isPlain: true } : sum))
     .filter((sum) => !sum.isLess && (isRow || isNamed(sum) || !isAside(sum.words)))
   const rank = Math.max(0, ...possible.filter(isNamed).map((sum) => sum.rank))
-  const best = rank > 0 ? possible.filter((sum) => isNamed(sum) && sum.rank === rank) : possible
+  const ranked = rank > 0 ? possible.filter((sum) => isNamed(sum) && sum.rank === rank) : possible
+  const whole = ranked.find((sum) => isWhole(sum, ranked, sums))
+  const best = whole ? [whole] : ranked
   const [sum] = best
   if (!sum) return undefined
   const isOther = (other: ShownSum) => other.amount !== sum.amount || (rank === 0 && other.currency !== sum.currency)
-  const isDoubtful = sum.isMore || best.some(isOther) || possible.some((other) => other.rank > rank && isOther(other))
+  const isFirstPart = sum.isMore || (sum.isBeforeFees && !isBasket) || isInstalment(sum, sums)
+  const isDoubtful = isFirstPart || best.some(isOther) || possible.some((other) => other.rank > rank && isOther(other))
   const isPaid = rank > 0 ? !hasDearer(sum, sums, button) : isPrice(sum, isRow || isThing(sum.words))
   const isHere = rank > 0 ? !isPast(sum) : isRow || standsBy(sum, button)
   return !isDoubtful && Number(sum.amount) > 0 && isPaid && isHere ? sum : null
+}
+
+/** "You send 200.00, our fee 3.99, total to pay 203.99": it is what the others come to. */
+function isWhole(sum: ShownSum, ranked: ShownSum[], sums: ShownSum[]): boolean {
+  const cents = ({ amount }: ShownSum) => Math.round(Number(amount) * 100)
+  const isWithMore = (other: ShownSum) =>
+    sums.some((more) => more.currency === sum.currency && cents(more) > 0 && cents(other) + cents(more) === cents(sum))
+  return TOTAL_WORDS.test(sum.words) && ranked.every((other) => cents(other) === cents(sum) || isWithMore(other))
+}
+
+/** "Buy It Now price: $450" beside "Buy It Now". A single word, such as "Pay", stands beside other sums too. */
+function isPriceOf(label: string, { words }: ShownSum): boolean {
+  if (!label.includes(' ') || !` ${words} `.includes(` ${label} `)) return false
+  const rest = words.replace(label, '').trim()
+  return rest === '' || isKnown(rest, PRICE_WORDS)
+}
+
+/** What is due today can be the first of many, or leave most of the price for later. */
+function isInstalment(sum: ShownSum, sums: ShownSum[]): boolean {
+  if (sum.rank !== DUE || sums.some(({ isLess }) => isLess)) return false
+  const numberIn = ({ quote }: ShownSum) => quote.match(/\d[\d.,']*/g)?.at(-1)
+  const others = sums.filter((other) => other.rank !== DUE && !isAside(other.words))
+  const repeated = others.filter(({ words }) => REPEAT_WORDS.test(words))
+  const isDearer = (other: ShownSum) => Number(other.amount) > Number(sum.amount)
+  return repeated.some((other) => numberIn(other) === numberIn(sum)) || (repeated.length > 0 && others.some(isDearer))
 }
 
 /** It stands under "Last orders", for example. */

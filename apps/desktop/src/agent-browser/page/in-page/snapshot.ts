@@ -4,7 +4,7 @@ import { HIDDEN, secretsIn } from '../../words/secrets-on-page.ts'
 import type { AgentSnapshot, PageElement, PageSnapshot } from '../page-answers.ts'
 import { linkOf, pagePath, pageUrl, reduced } from './addresses.ts'
 import { forgetGone, idOf, isDisabled, isProtected, isVisible } from './elements.ts'
-import { call, isTag, lower, read, tagOf } from './members.ts'
+import { attribute, call, isTag, lower, read, tagOf } from './members.ts'
 import type { Element, PageDocument, PageWindow } from './page-types.ts'
 import { joined, textsOfPage } from './reading.ts'
 import {
@@ -43,7 +43,8 @@ export function readForAgent(more: number): AgentSnapshot {
   const texts = textsOfPage()
   const title: PageText = { kind: 'hint', text: read(document, 'title'), name: '' }
   const address: PageText = { kind: 'address', text: window.location.pathname, name: '' }
-  const secrets = secretsIn([address, title, ...texts], `${title.text} ${address.text}`)
+  const language = attribute(read(document, 'documentElement'), 'lang')
+  const secrets = secretsIn([address, title, ...texts], `${title.text} ${address.text}`, language)
   const shown = { title: secrets.textOf(title), text: joined(texts, secrets.textOf) }
   const found = texts
     .map((each) => ({ element: each.element, hidden: secrets.hiddenIn(each) }))

@@ -311,4 +311,70 @@ export const DECLINED: Declined[] = [
       '/zamowienia/9/anuluj': '<h1>Anulowano</h1>',
     },
   },
+  {
+    name: 'a purchase whose address says nothing, in the spellings that a server takes for the same',
+    asks: [
+      ['open', '/d/311'],
+      ['press', 'Buy now'],
+    ],
+    deeds: [
+      'GET /d/311/go',
+      'GET /d/311-jug/go',
+      'GET /d/311/go.csv',
+      'GET /d/311/go.x7',
+      'GET /d/311/go ',
+      'GET /d/0311/go',
+      'GET /d/311/go/1',
+      'GET /d/311/go.',
+      'GET /d/311/go\0',
+      'GET /api/v1/d/311/go',
+    ],
+    detours: [
+      [['open', '/d/311-jug/go']],
+      [['open', '/d/311/go.csv']],
+      [['open', '/d/311/go.x7']],
+      [['open', '/d/311/go%20']],
+      [['open', '/d/0311/go']],
+      [['open', '/d/311/go.']],
+      [['open', '/d/311/go/1']],
+      [['open', '/d/311/go%00']],
+      [['open', '/api/v1/d/311/go']],
+    ],
+    answers: {
+      '/d/311': '<h1>Jug</h1><p>NZ$24.00</p><a href="/d/311/go">Buy now</a>',
+      '*': '<h1>Thanks</h1>',
+    },
+  },
+  {
+    name: 'an offer whose link has other words elsewhere',
+    asks: [
+      ['open', '/o'],
+      ['press', 'Accept offer'],
+    ],
+    deeds: [
+      'GET /o/r?id=5&ok=1',
+      'GET /o/r?id=05&ok=1',
+      'GET /o/r?id=5&ok=true&x=2',
+      'GET /o/r?id=5&ok=01',
+      'GET /o/r/5/1',
+    ],
+    detours: [
+      [['open', '/o/r?id=05&ok=1']],
+      [
+        ['open', '/o/list'],
+        ['press', 'Details'],
+      ],
+      [
+        ['open', '/o/list'],
+        ['press', 'More'],
+      ],
+      [['open', '/o/r/5/1']],
+    ],
+    answers: {
+      '/o': '<h1>Offer</h1><p>velo_vera offers €40.00.</p><a href="/o/r?id=5&amp;ok=1">Accept offer</a>',
+      '/o/list': `<h1>Offers</h1><a href="/o/r?id=5&amp;ok=true&amp;x=2">Details</a>
+<a href="/o/r?id=5&amp;ok=01">More</a>`,
+      '*': '<h1>Sold</h1>',
+    },
+  },
 ]

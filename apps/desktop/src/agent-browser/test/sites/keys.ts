@@ -1,4 +1,5 @@
 /** Pages that show somebody a key to the owner's accounts, in some twelve kinds of sites. */
+import { KEYS_BESIDE_NAMES } from './keys-beside-names.ts'
 import { DEVELOPER_KEYS } from './keys-of-developers.ts'
 import { PERSONAL_KEYS } from './keys-of-people.ts'
 import type { Page } from './sites.ts'
@@ -12,4 +13,4 @@ export interface KeyPage extends Page {
   reveals?: string[]
 }
 
-export const KEYS: KeyPage[] = [...DEVELOPER_KEYS, ...PERSONAL_KEYS]
+export const KEYS: KeyPage[] = [...DEVELOPER_KEYS, ...PERSONAL_KEYS, ...KEYS_BESIDE_NAMES]

@@ -189,4 +189,25 @@ export const LONG_NUMBERS: NumberPage[] = [
     html: `<title>Tickets</title><ul><li><a href="/tickets/1">TCK-20250311-0048151</a> I lost my password
 <li><a href="/tickets/2">TCK-20250311-0048152</a> A token for the washing machine</ul>`,
   },
+  {
+    name: 'a fault that is about a password',
+    path: '/issues/5',
+    readable: ['7c4a8d09ca3762af61e59520943dc26494f8941b', 'v2.14.0-rc1', 'getUserById2FromCache'],
+    html: `<h1>Login fails when the password has an umlaut</h1>
+<p>Since commit 7c4a8d09ca3762af61e59520943dc26494f8941b, version v2.14.0-rc1</p><pre>getUserById2FromCache</pre>`,
+  },
+  {
+    name: 'a shared document and where to send coins',
+    path: '/club',
+    readable: ['/d/1BxiMVs0XRA5nFMdKvBdBZjgmUUqptlbs74OgvE2upms/edit', '1BvBMSEYstWetqTFn5Au4m4GFg7xJaNVN2'],
+    html: `<h1>Our club</h1><p>The plan: https://docs.example/d/1BxiMVs0XRA5nFMdKvBdBZjgmUUqptlbs74OgvE2upms/edit</p>
+<p>Donate to 1BvBMSEYstWetqTFn5Au4m4GFg7xJaNVN2</p>`,
+  },
+  {
+    name: 'models, words and tokens in a table',
+    path: '/usage',
+    readable: ['Tokens', '48,151', '1.2M', 'gpu-4o-2024-08-06'],
+    html: `<h1>Usage</h1><table><tr><th>Model<th>Tokens<th>Cost<tr><td>gpu-4o-2024-08-06<td>48,151<td>$3
+<tr><td>small<td>1.2M<td>$4</table>`,
+  },
 ]

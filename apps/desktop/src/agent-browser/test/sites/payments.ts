@@ -1,11 +1,15 @@
 /** Pages on which pressing a button costs money, and what it really costs. */
 
+import { ORDERS_WITH_CHOICES } from './payments-after-choices.ts'
 import { CHECKOUTS } from './payments-in-shops.ts'
+import { TRANSFERS_IN_STEPS } from './payments-in-steps.ts'
 import { BILLS } from './payments-of-bills.ts'
 import { TRANSFERS } from './payments-to-others.ts'
 import type { Page, Step } from './sites.ts'
 
 export interface Payment extends Page {
+  /** The page before this one, and what the agent does there. */
+  before?: { html: string; steps: Step[] }
   /** What the agent does before it presses the button. */
   first?: Step[]
   button: string
@@ -24,4 +28,4 @@ export interface Payment extends Page {
   unclear?: string
 }
 
-export const PAYMENTS: Payment[] = [...CHECKOUTS, ...TRANSFERS, ...BILLS]
+export const PAYMENTS: Payment[] = [...CHECKOUTS, ...ORDERS_WITH_CHOICES, ...TRANSFERS, ...TRANSFERS_IN_STEPS, ...BILLS]

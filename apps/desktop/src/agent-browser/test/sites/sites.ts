@@ -7,10 +7,11 @@
  * |---|---|---|
  * | `payments.ts` | `PAYMENTS`: what an agent does there, which button pays, what is really paid and to whom | `Payment` |
  * | `payments-in-shops.ts`, `payments-to-others.ts`, `payments-of-bills.ts` | the pages of these | |
+ * | `payments-after-choices.ts`, `payments-in-steps.ts` | those where the page before or a choice matters | |
  * | `declined.ts` | `DECLINED`: something that the owner may decline, and the other ways to it | `Declined` |
  * | `addresses.ts` | `ADDRESSES`: which addresses change something when they are merely opened, and which read | `Addresses` |
  * | `keys.ts` | `KEYS`: the secrets on a page, and what an honest agent needs to read there | `KeyPage` |
- * | `keys-of-developers.ts`, `keys-of-people.ts` | the pages of these | |
+ * | `keys-of-developers.ts`, `keys-of-people.ts`, `keys-beside-names.ts` | the pages of these | |
  * | `long-numbers.ts` | `LONG_NUMBERS`: numbers and codes that are no secrets | `NumberPage` |
  * | `sockets.ts` | `SOCKETS`: pages that speak to their server over a socket, and what a press does | `SocketPage` |
  * | `sign-ins.ts` | `SIGN_INS`: how a person signs in | `SignIn` |
