@@ -11,6 +11,8 @@ export interface Load extends Pick<Sent, 'port' | 'headers'> {
   callers: number
   /** Goes on when the server refuses a request or breaks it off. */
   takesFailures?: boolean
+  /** Opens a new connection for each request, as some proxies do. */
+  opensConnections?: boolean
 }
 
 /** In milliseconds. */
@@ -20,8 +22,8 @@ export interface LoadTimes {
   waits: number[]
 }
 
-parentPort?.on('message', async ({ requests, callers, takesFailures, ...common }: Load) => {
-  const agent = new Agent({ keepAlive: true, maxSockets: callers })
+parentPort?.on('message', async ({ requests, callers, takesFailures, opensConnections, ...common }: Load) => {
+  const agent = new Agent({ keepAlive: !opensConnections, maxSockets: callers })
   const startedAt = performance.now()
   const waits: number[] = []
   let next = 0

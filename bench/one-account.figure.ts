@@ -1,23 +1,16 @@
-/** How long others wait while the worst account sends all requests that there are, and is deleted. */
+/** How long others wait while the worst accounts send all requests that there are, and one of them is deleted. */
+import { fork } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { setTimeout as wait } from 'node:timers/promises'
+import { fileURLToPath } from 'node:url'
 import { Worker } from 'node:worker_threads'
-import { anAccountService } from '../apps/server/src/accounts/test/an-account-service.ts'
-import { aSigner } from '../apps/server/src/agents/evidence/receipts/test/sample-receipts.ts'
-import { LongLogError } from '../apps/server/src/data-deletion/long-logs.ts'
-import { CiphertextStore } from '../apps/server/src/store/ciphertext-store.ts'
-import { anItem, aVault } from '../apps/server/src/store/test/records.ts'
-import { startTestServer } from '../apps/server/test/test-server.ts'
+import { anItem } from '../apps/server/src/store/test/records.ts'
 import type { Figure } from './compare.ts'
-import { CSRF_KEY, everyRequest, ORIGIN } from './every-request.ts'
+import { everyRequest } from './every-request.ts'
 import type { Load, LoadTimes } from './load.worker.ts'
-import { AGENT, fillWorstAccount, ONE } from './worst-account.ts'
+import type { Started } from './worst-accounts.process.ts'
 
 const CALLERS = 100
-const REQUESTS = 3000
+const REQUESTS = 4000
 const GIGABYTE = 1_000_000_000
 
 /** Sends requests from a thread of its own. `waits` completes when all are answered. */
@@ -32,90 +25,84 @@ function send(load: Load) {
   return { waits, stop }
 }
 
-async function startServer(folder: string) {
-  const store = new CiphertextStore(join(folder, 'vault.sqlite'))
-  const accounts = anAccountService({ store })
-  const hosted = { remoteMcp: true, publicOrigin: 'https://vault.example' }
-  const v1 = { origin: ORIGIN, csrfKey: CSRF_KEY }
-  const auth = { mode: 'accounts', accounts: accounts.service, devOutbox: accounts.outbox, v1, ...hosted } as const
-  const options = { receiptSigner: aSigner(), webOrigin: ORIGIN, cloudTickets: true }
-  const server = await startTestServer({ store, auth, ...options })
-  return { server, store, accounts }
-}
+async function startServer(accounts: number) {
+  const file = fileURLToPath(new URL('./worst-accounts.process.ts', import.meta.url))
+  const child = fork(file, [String(accounts)], { execArgv: ['--max-old-space-size=1024'] })
+  const [started] = (await once(child, 'message')) as [Started]
+  const gone = once(child, 'exit').then(() => {
+    throw new Error('the server is gone')
+  })
+  gone.catch(() => {})
 
-async function deleteVaultData(store: CiphertextStore, accountId: string) {
-  for (;;) {
-    try {
-      return store.deleteTavraData(accountId, { operationId: 'deletion', deletedAt: Date.now() })
-    } catch (error) {
-      if (!(error instanceof LongLogError)) throw error
-      await wait(50)
-    }
+  async function end(): Promise<number> {
+    child.send('end')
+    const [mostMemory] = await once(child, 'message')
+    return mostMemory
   }
+  return { ...started, gone, end, deleteOne: () => child.send('delete') }
 }
 
-/** Returns how many milliseconds 99 in 100 requests of somebody else take, and the most memory that the process uses. */
-async function sufferFromWorstAccount() {
-  const folder = mkdtempSync(join(tmpdir(), 'orvane-tavra-bench-'))
-  const { server, store, accounts } = await startServer(folder)
-  const { accountId: userId, sessionToken: session } = await accounts.signUp('mallory@example.org')
-  const owner = { accountId: userId, fresh: true }
-  const { agentCredentials } = accounts.service
-  const { credential: agent } = agentCredentials.issue(owner, { agentId: AGENT, label: 'Laptop', channel: 'cli' })
-  store.db.exec(`UPDATE v1_agents SET agent_uid = '${ONE}'; UPDATE v1_agent_credentials SET agent_uid = '${ONE}'`)
-  fillWorstAccount(store, userId, accounts.clock.now())
-
-  const ada = await accounts.signUp('ada@example.org')
-  store.putVault(ada.accountId, 'home', aVault({ id: 'home', userId: ada.accountId }))
-  const common = { port: server.port, headers: { authorization: `Bearer ${ada.sessionToken}` }, callers: 1 }
+/** Returns how long somebody else's requests take, in milliseconds, and the most memory that the server uses. */
+async function sufferFrom(accounts: number) {
+  const { port, worst, ada, gone, deleteOne, end } = await startServer(accounts)
   const own = Array.from({ length: REQUESTS }, (_, n) => {
     if (n % 2) return { method: 'GET', path: '/api/sync' }
-    const record = anItem({ id: `own-${n}`, userId: ada.accountId, vaultId: 'home' })
+    const record = anItem({ id: `own-${n}`, userId: ada.userId, vaultId: 'home' })
     return { method: 'PUT', path: `/api/items/${record.id}`, body: JSON.stringify({ record }) }
   })
-  const part = (n: number) =>
-    send({ ...common, requests: own.slice((n * REQUESTS) / 3, ((n + 1) * REQUESTS) / 3) }).waits
+  const headers = { authorization: `Bearer ${ada.session}` }
+  const part = async (n: number, opensConnections = false) => {
+    const requests = own.slice((n * REQUESTS) / 4, ((n + 1) * REQUESTS) / 4)
+    return Promise.race([send({ port, headers, callers: 1, opensConnections, requests }).waits, gone])
+  }
 
-  let mostMemory = 0
-  const watch = setInterval(() => {
-    mostMemory = Math.max(mostMemory, process.memoryUsage().rss)
-  }, 100)
-  const { requests, last } = everyRequest({ userId, session, agent })
-  const worst = { port: server.port, headers: {}, callers: CALLERS, takesFailures: true }
-  const mallory = send({ ...worst, requests: Array(100).fill(requests).flat() })
-  const waits = await part(0)
-  await mallory.stop()
-  const end = send({ ...worst, requests: last })
-  waits.push(...(await part(1)))
-  await end.stop()
-  const deletion = deleteVaultData(store, userId)
-  waits.push(...(await part(2)))
-  await deletion
-
-  clearInterval(watch)
-  accounts.service.close()
-  await server.stop()
-  rmSync(folder, { recursive: true })
+  const all = worst.map(everyRequest)
+  const flood = (requests: Load['requests'], opensConnections = false) =>
+    send({ port, headers: {}, callers: CALLERS, takesFailures: true, opensConnections, requests })
+  const requests = Array(100)
+    .fill(all.flatMap((each) => each.requests))
+    .flat()
+  const waits: number[] = []
+  for (const opensConnections of [false, true]) {
+    const flooding = flood(requests, opensConnections)
+    waits.push(...(await part(Number(opensConnections), opensConnections)))
+    await flooding.stop()
+  }
+  const ending = flood(all[0]!.last)
+  const last = await part(2)
+  await ending.stop()
+  deleteOne()
+  last.push(...(await part(3)))
+  waits.push(...last)
   waits.sort((a, b) => a - b)
-  return { waitMs: waits[Math.floor(0.99 * waits.length)]!, mostMemory }
+  return { waitMs: waits[Math.floor(0.99 * waits.length)]!, longestAtEndMs: Math.max(...last), mostMemory: await end() }
 }
 
-/** Both figures are of one run, which takes a minute. */
-let suffered: ReturnType<typeof sufferFromWorstAccount> | undefined
-function measure() {
-  suffered ??= sufferFromWorstAccount()
-  return suffered
+/** All figures of so many accounts are of one run, which takes a minute. */
+const suffered = new Map<number, ReturnType<typeof sufferFrom>>()
+function measure(accounts: number) {
+  const run = suffered.get(accounts) ?? sufferFrom(accounts)
+  suffered.set(accounts, run)
+  return run
 }
 
 export const figures: Figure[] = [
+  [1, 'one huge account does its worst'],
+  [10, 'ten huge accounts do their worst'],
+].flatMap(([accounts, what]): Figure[] => [
   {
-    name: 'how long 99 in 100 saves and syncs wait while one huge account does its worst and is deleted, to 100 ms',
+    name: `how long 99 in 100 saves and syncs wait while ${what}, to 100 ms`,
     limit: 1,
-    measure: async () => (await measure()).waitMs / 100,
+    measure: async () => (await measure(Number(accounts))).waitMs / 100,
   },
   {
-    name: 'the memory of the server and of its callers while one huge account does its worst, to a gigabyte',
-    limit: 1.5,
-    measure: async () => (await measure()).mostMemory / GIGABYTE,
+    name: `the longest wait while ${what}, then stops its agents and is deleted, to half a second`,
+    limit: 1,
+    measure: async () => (await measure(Number(accounts))).longestAtEndMs / 500,
   },
-]
+  {
+    name: `the memory of the server while ${what}, to a gigabyte`,
+    limit: 1.5,
+    measure: async () => (await measure(Number(accounts))).mostMemory / GIGABYTE,
+  },
+])

@@ -42,7 +42,7 @@ it('counts attempts from all addresses of an IPv6 network together, and those fr
     expect(await signUpFrom(`::ffff:192.0.2.${count}`)).toBe(200)
   }
   expect(await signUpFrom('2001:db8::ffff:1')).toBe(429)
-  expect(await signUpFrom('2001:db8:0:1::1')).toBe(200)
+  expect(await signUpFrom('2001:db8:1::1')).toBe(200)
   expect(await signUpFrom('::ffff:192.0.2.21')).toBe(200)
   accounts.service.close()
   await stop()

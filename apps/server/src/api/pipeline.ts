@@ -15,7 +15,7 @@ import { isFromOtherSite } from '../http/other-sites.ts'
 import { clientIp, requestProtocol } from '../http/proxy.ts'
 import { ANYBODY, findRoute, pathValues, type Received } from '../http/routes.ts'
 import { takeTurn } from '../http/turns.ts'
-import { networkOf } from '../lib/network-of.ts'
+import { networkOf, wholeNetworkOf } from '../lib/network-of.ts'
 import { NotFoundError } from '../lib/refusals.ts'
 import { isPrivacyPassIssuerPath } from '../token-issuer/token-issuer.ts'
 import { answerApiFailure } from './api-failures.ts'
@@ -45,7 +45,8 @@ async function answerRequest(
   const { method = '' } = request
   const { path, query } = splitTarget(request.url ?? '')
   const received: Received = { request, query, address: networkOf(clientIp(request, auth)) }
-  noteNetwork(request, received.address)
+  // Strangers take turns by network, and somebody with a whole one would have 65,536 turns.
+  noteNetwork(request, wholeNetworkOf(received.address))
   const protocol = () => requestProtocol(request, auth.trustProxy)
 
   if (path.startsWith('/internal/relay/')) throw new NotFoundError()
@@ -78,7 +79,7 @@ async function answerRequest(
   if (!services.cloudTickets && isCloudPath(path)) throw new NotFoundError()
 
   let principal = prove()
-  noteCaller(request, principal)
+  noteCaller(request, principal, prove)
   const turn = takeTurn(request)
   if (turn) {
     await turn

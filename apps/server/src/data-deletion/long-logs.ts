@@ -13,7 +13,7 @@ import {
   deletePassports,
 } from '../agents/access/delete-access.ts'
 import { deleteEvidence, deletePartOfEvidence } from '../agents/evidence/delete-evidence.ts'
-import { deletePartOfMachineUses } from '../agents/machines/delete-machines.ts'
+import { deletePartOfMachines } from '../agents/machines/delete-machines.ts'
 import { deletePartOfApprovals, deletePartOfUses } from '../agents/uses/delete-uses.ts'
 import type { Database } from '../database/open-database.ts'
 import { immediate } from '../database/transaction.ts'
@@ -30,7 +30,7 @@ const parts = [
   deletePartOfPassports,
   deletePartOfEvidence,
   deletePartOfApprovals,
-  deletePartOfMachineUses,
+  deletePartOfMachines,
   deletePartOfAccess,
 ]
 

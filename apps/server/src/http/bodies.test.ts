@@ -7,6 +7,7 @@ import { proofOf, startTestServer, type TestServer } from '../../test/test-serve
 import { exactObject, readBytes, readForm, readJson } from './bodies.ts'
 import { noteCaller } from './callers.ts'
 import { takeTurn } from './turns.ts'
+import { giveMemoryBack } from './working-memory.ts'
 
 const arriving = (stream: Readable) => Object.assign(stream, { headers: {}, socket: new Socket() }) as IncomingMessage
 const bodyOf = (...chunks: string[]) => arriving(Readable.from(chunks.map((chunk) => Buffer.from(chunk))))
@@ -26,7 +27,8 @@ it('complete bodies that wait for their turn count as held memory: beyond the li
   // Uses up the share of this round, so that all have to wait.
   const end = performance.now() + 6
   while (performance.now() < end);
-  const read = await Promise.allSettled(requests.map((request) => readBytes(request, body.length)))
+  const readOne = (request: IncomingMessage) => readBytes(request, body.length).finally(() => giveMemoryBack(request))
+  const read = await Promise.allSettled(requests.map(readOne))
   const lost = read.filter(({ status }) => status === 'rejected')
   // 256 MiB hold 268 of them.
   expect(lost).toHaveLength(32)

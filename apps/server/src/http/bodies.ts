@@ -1,18 +1,22 @@
 /** Request bodies, read whole and never beyond their limit. */
 import type { IncomingMessage } from 'node:http'
+import type { Steps } from '../lib/steps.ts'
 import { assertShallow, isPlainObject, ValidationError } from '../validate/checks.ts'
 import { assertQuickToParse } from '../validate/quick-json.ts'
 import { countedAs, isStranger } from './callers.ts'
 import { hold } from './held-memory.ts'
+import { inTurns } from './in-turns.ts'
 import { parseJson, parseLargeJson } from './large-json.ts'
-import { hasToRest, isLarge, rest, watchWork } from './long-work.ts'
-import { inTurns, takeTurn } from './turns.ts'
+import { hasToRest, isLarge, rest } from './long-work.ts'
+import { takeTurn } from './turns.ts'
 
 /** Holds for every caller who hasn't proven who they are, whatever the route takes from others. */
 const MAX_STRANGER_BYTES = 16_384
 const MAX_JSON_BYTES = 1_000_000
 /** Longer JSON is parsed in steps. */
 const MAX_AT_ONCE = 2_000_000
+/** How much more memory a body takes once it is parsed and worked on. */
+const WHEN_PARSED = 4
 const EMPTY = Buffer.alloc(0)
 
 /** The body is refused while it is still arriving. */
@@ -34,15 +38,11 @@ export async function readJson(
   return parseBody(request, await readBytes(request, maxBytes), maxTinyValues)
 }
 
-export async function parseBody(request: IncomingMessage, body: Buffer, maxTinyValues?: number): Promise<unknown> {
-  if (isParsedInSteps(body)) return inTurns(request, parseLargeJson(body))
+async function parseBody(request: IncomingMessage, body: Buffer, maxTinyValues?: number): Promise<unknown> {
+  if (body.length > MAX_AT_ONCE) return whileHeld(request, body, inTurns(request, parseLargeJson(body)))
   const value = parseJson(quickText(body, maxTinyValues))
   assertShallow(value)
   return value
-}
-
-export function isParsedInSteps(body: Buffer): boolean {
-  return body.length > MAX_AT_ONCE
 }
 
 /** For a body that somebody else parses. Whether it is JSON at all isn't known yet, only that parsing it is quick. */
@@ -102,14 +102,26 @@ export async function readBytes(request: IncomingMessage, maxBytesOfRoute: numbe
   // Many bodies can be complete at the same moment.
   let turn = takeTurn(request)
   while (turn || hasToRest(group, size)) {
-    // The request has ended, so what it holds counts for its connection.
-    hold(request.socket, body.length, group)
-    await (turn ?? rest(request, group))
-    hold(request.socket, 0, group)
+    await whileHeld(request, body, turn ?? rest(request, group))
     turn = turn ? undefined : takeTurn(request)
   }
-  if (isLarge(size)) watchWork(group)
+  if (isLarge(body.length)) await whileHeld(request, body, inTurns(request, keepParsed(body)))
   return body
+}
+
+function* keepParsed({ length }: Buffer): Steps<void> {
+  yield WHEN_PARSED * length
+}
+
+/** The request has ended, so the body counts for its connection. */
+async function whileHeld<Result>(request: IncomingMessage, body: Buffer, work: Promise<Result>) {
+  const { group } = countedAs(request)
+  hold(request.socket, body.length, group)
+  try {
+    return await work
+  } finally {
+    hold(request.socket, 0, group)
+  }
 }
 
 function receiveBytes(request: IncomingMessage, maxBytesOfRoute: number): Promise<Buffer> {

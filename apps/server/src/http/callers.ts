@@ -88,21 +88,31 @@ export function legacyAgentReservePermitted(
 /** Fields of the request itself: every request gets them, and a map beside them would cost more. */
 const NETWORK = Symbol('network')
 const CALLER = Symbol('caller')
+const PROVE_AGAIN = Symbol('prove again')
 
 export type KnownCaller =
   | Pick<UserPrincipal, 'kind' | 'userId'>
   | Pick<AgentPrincipal, 'kind' | 'userId' | 'credentialId'>
   | Pick<MachinePrincipal, 'kind' | 'userId' | 'machineUid'>
-type NotedRequest = IncomingMessage & { [NETWORK]?: string; [CALLER]?: KnownCaller }
+type NotedRequest = IncomingMessage & { [NETWORK]?: string; [CALLER]?: KnownCaller; [PROVE_AGAIN]?: () => unknown }
 
 /** Notes from which network the request came. */
 export function noteNetwork(request: NotedRequest, network: string): void {
   request[NETWORK] = network
 }
 
-/** Notes whose request it is, once that is proven. Until then it may send and hold only little. */
-export function noteCaller(request: NotedRequest, caller: KnownCaller): void {
+/**
+ * Notes whose request it is, once that is proven. Until then it may send and hold only little. `proveAgain` throws once the
+ * proof no longer holds.
+ */
+export function noteCaller(request: NotedRequest, caller: KnownCaller, proveAgain?: () => unknown): void {
   request[CALLER] = caller
+  request[PROVE_AGAIN] = proveAgain
+}
+
+/** To be called when the request goes on after others had their turn. Its caller may have lost their access meanwhile. */
+export function assertStillCalls(request: NotedRequest): void {
+  request[PROVE_AGAIN]?.()
 }
 
 export function isStranger(request: NotedRequest): boolean {

@@ -1,5 +1,6 @@
 import type { Server, ServerResponse } from 'node:http'
 import type { Socket } from 'node:net'
+import { noteConnection } from './turns.ts'
 
 /**
  * Proxies use a connection again for up to two minutes after its last request. If the server closes first, a request
@@ -19,6 +20,7 @@ export function tendConnections(server: Server): void {
   server.keepAliveTimeout = KEPT_UNUSED_MS
   const unused = new Map<string, Socket>()
   server.on('connection', (socket) => {
+    noteConnection()
     const farEnd = farEndOf(socket)
     unused.set(farEnd, socket)
     socket.once('close', () => unused.delete(farEnd))

@@ -1,4 +1,5 @@
 import { setImmediate } from 'node:timers/promises'
+import type { Steps } from '../lib/steps.ts'
 import { type Answer, jsonText } from './answers.ts'
 
 /** In characters. An answer that ends within them is sent whole: most are that short, and pieces take twice as long. */
@@ -8,7 +9,7 @@ const SHORT_ANSWER = 100_000
  * Returns an answer whose JSON text can be long. It is sent in pieces, so that other requests get their turn. An empty
  * piece only lets them have it.
  */
-export function jsonInPieces(pieces: Generator<string, void>, status = 200): Answer {
+export function jsonInPieces(pieces: Iterator<string, void> & Iterable<string>, status = 200): Answer {
   // Read before the answer begins, while a failure can still become an error answer.
   const { value: firstPiece = '' } = pieces.next()
   const firstPieces = [firstPiece]
@@ -46,39 +47,51 @@ function* recordsText(members: object, records: Iterable<unknown>): Generator<st
   yield `${text}]}`
 }
 
-/** Like `json`, for a value with lists that can be long. */
-export function largeJson(status: number, value: object): Answer {
-  return jsonInPieces(largeText(value), status)
-}
-
-function* largeText(value: object): Generator<string, void> {
+/**
+ * Like `json`, for a value with lists that can be long. Its text is made before the first piece is sent. So a slow client
+ * keeps only the text in memory, and not what it is made of.
+ */
+export function* largeJson(status: number, value: object): Steps<Answer> {
+  const pieces: string[] = []
+  let keeps = 0
   let text = ''
   for (const part of partsOf(value)) {
     text += part
     if (text.length < SHORT_ANSWER) continue
-    yield text
+    pieces.push(text)
+    keeps += text.length
     text = ''
+    yield
   }
-  yield text
+  pieces.push(text)
+  return { ...jsonInPieces(pieces.values(), status), keeps }
 }
 
 function* partsOf(value: object): Generator<string, void> {
-  let separator = Array.isArray(value) ? '[' : '{'
+  let separator = '{'
   for (const [name, inner] of Object.entries(value)) {
     if (inner === undefined) continue
-    yield Array.isArray(value) ? separator : `${separator}${JSON.stringify(name)}:`
-    // Records are short: only lists and what holds them are taken apart.
-    if (hasList(inner)) yield* partsOf(inner)
+    yield `${separator}${JSON.stringify(name)}:`
+    separator = ','
+    if (Array.isArray(inner)) yield* listParts(inner)
+    else if (hasList(inner)) yield* partsOf(inner)
     else yield JSON.stringify(inner)
+  }
+  yield separator === ',' ? '}' : '{}'
+}
+
+/** What lists hold is short, and so isn't taken apart any further. */
+function* listParts(list: readonly unknown[]): Generator<string, void> {
+  let separator = '['
+  for (const element of list) {
+    yield separator + JSON.stringify(element)
     separator = ','
   }
-  if (separator !== ',') yield separator
-  yield Array.isArray(value) ? ']' : '}'
+  yield separator === ',' ? ']' : '[]'
 }
 
 function hasList(value: unknown): value is object {
-  if (typeof value !== 'object' || value === null) return false
-  return Array.isArray(value) || Object.values(value).some(Array.isArray)
+  return typeof value === 'object' && value !== null && Object.values(value).some(Array.isArray)
 }
 
 async function* inPieces(firstPieces: string[], laterPieces: Iterable<string>) {

@@ -1,6 +1,7 @@
 import type { IncomingMessage, OutgoingHttpHeaders, RequestListener, ServerResponse } from 'node:http'
 import { type Answer, sendAnswer } from './answers.ts'
 import { earlierAnswers } from './sent-ahead.ts'
+import { giveMemoryBack } from './working-memory.ts'
 
 /**
  * Returns a listener that answers each request once those before it on its connection are answered. `answerFailure`
@@ -14,6 +15,7 @@ export function createListener(
   async function respond(request: IncomingMessage, response: ServerResponse) {
     await earlierAnswers(request, response)
     const given = await answer(request).catch((error) => answerFailure(error, request))
+    giveMemoryBack(request)
     await sendAnswer(request, response, given, corsHeaders)
   }
 

@@ -41,8 +41,8 @@ async function work(userId: string, size: number, ms: number, socket = new Socke
   return vi.mocked(pause).mock.calls[0]?.[0] ?? 0
 }
 
-it('whoever has held everybody up for some seconds waits with their next large request, and nobody else', async () => {
-  for (let times = 1; times <= 10; times++) expect(await work('ada', 200_000, 501)).toBe(0)
+it('whoever has held everybody up for a second waits with their next large request, and nobody else', async () => {
+  for (let times = 1; times <= 2; times++) expect(await work('ada', 200_000, 505)).toBe(0)
   const refusal = 'There were too many large changes. Try again in'
   passedMs = -20_000
   await expect(work('ada', 200_000, 0)).rejects.toThrow(refusal)

@@ -3,8 +3,8 @@
  *
  * Some work can't be done in parts: new keys for a vault of a hundred thousand items, or a passport with ten thousand rules,
  * are prepared in steps, but stored whole or not at all. Now and then that does no harm. But whoever sent one after the other
- * would stop the server for everybody else. So a caller may hold others up for some seconds, and after that for a hundredth
- * of the time. Meanwhile their large requests wait. Small ones never do.
+ * would stop the server for everybody else. So a caller may hold others up for a second, and after that for a hundredth of
+ * the time. Meanwhile their large requests wait. Small ones never do.
  */
 import type { IncomingMessage } from 'node:http'
 import { setTimeout } from 'node:timers/promises'
@@ -15,7 +15,7 @@ import { AuthError } from './auth-error.ts'
 const LARGE_REQUEST = 100_000
 /** Nobody notices shorter work. */
 const LONG_WORK_MS = 80
-const FREE_WORK_MS = 5000
+const FREE_WORK_MS = 1000
 const SHARE_OF_TIME = 0.01
 /** Pages don't wait much longer for an answer. */
 const MAX_WAIT_MS = 15_000
@@ -53,14 +53,19 @@ export async function rest({ socket }: IncomingMessage, group: string): Promise<
   socket.off('close', leave)
 }
 
+let isWatching = false
+
 /**
- * To be called when the work on a large request begins, and before a part of it that takes long by itself. All that it does
- * before it waits for anything counts, but not how long the disk takes: a slow one isn't the caller's fault.
+ * To be called when long work begins, and whenever it goes on. All that it does before it waits for anything counts, but not
+ * how long the disk takes: a slow one isn't the caller's fault.
  */
 export function watchWork(group: string): void {
+  if (isWatching) return
+  isWatching = true
   const before = process.threadCpuUsage()
   // Runs before anything that others do.
   process.nextTick(() => {
+    isWatching = false
     const { user, system } = process.threadCpuUsage(before)
     const workMs = (user + system) / 1000
     const now = performance.now()

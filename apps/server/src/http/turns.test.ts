@@ -124,9 +124,29 @@ it.each<[string, () => IncomingMessage, () => IncomingMessage]>([
     }
   }
   const flood = Array.from({ length: 3 }, () => handle('flood', flooding(), 3))
-  // Bob's turns show that the two together get no more than one part of a round.
   await arriveTogether([...flood, handle('other', other(), 2), handle('bob', personsRequest('bob'), 4)])
-  expect(done.join(' ')).toBe('flood bob flood bob other bob flood bob other flood flood flood flood flood flood')
+  // Bob has as many turns as the two together.
+  expect(done.slice(0, 8).filter((who) => who === 'bob')).toHaveLength(4)
+  const withoutBob = done.filter((who) => who !== 'bob').join(' ')
+  expect(withoutBob).toBe('flood flood other flood other flood flood flood flood flood flood')
+})
+
+it('whoever has had little time needn’t wait for many who have had much', async () => {
+  const done: string[] = []
+  async function work(who: string, times: number, ms: number) {
+    for (let time = 1; time <= times; time++) {
+      await takeTurn(personsRequest(who))
+      workFor(ms)
+      done.push(who)
+    }
+  }
+  const others = Array.from({ length: 8 }, (_, n) => work(`other ${n}`, 4, 10))
+  await setImmediate()
+  await work('ada', 5, 1)
+  const before = done.length
+  await Promise.all(others)
+  // At most two of the others come before each of her requests.
+  expect(before).toBeLessThanOrEqual(15)
 })
 
 it('a request whose client leaves fails at once, and takes no turn from the others', async () => {

@@ -11,36 +11,40 @@
  *
  * All agents and machines of a person have one share, and so have all strangers. Within it, each credential, machine or
  * network gets its turn, however many requests another one has waiting.
- *
- * A request whose client leaves waits no longer and fails. Else clients that come and go could fill the memory.
  */
 import type { IncomingMessage } from 'node:http'
-import type { Steps } from '../lib/steps.ts'
-import { ValidationError } from '../validate/checks.ts'
 import { countedAs, type KnownCaller } from './callers.ts'
+import { type Lines, letNextGoOn, waitInLine } from './lines.ts'
 
 /** The most that a group of callers has of a round. */
 const SHARE_MS = 5
 /** After this time no further request goes on in a round. */
 const ROUND_MS = 5
+/** For so long new connections come in first, as long as there are any. */
+const CONNECTING_MS = 20
 /** For so long the waiting requests of a group go on together, such as those that a page sends at once. */
 const TOGETHER_MS = 1
 
 interface Share {
-  /** When the group's last turn began. For a group that has had none, a moment before the round in which it came. */
+  /** When the group's last turn began. */
   since: number
-  queues: Queues
+  /** How much time the group has had. Whoever has had the least comes first. */
+  had: number
+  /** The requests of each member of the group. */
+  lines: Lines
 }
 
-/** Of each member of the group who has requests waiting. Whoever is next comes first. */
-type Queues = Map<string, Queue>
-
-/** Each entry lets one request go on. */
-type Queue = (() => void)[]
-
-/** By groups that have had a turn in this round of the event loop, or wait for one. */
+/** By groups that wait for a turn, had one in this round of the event loop, or had more time than all who wait. */
 const shares = new Map<string, Share>()
 let roundSince = 0
+/** How much time the next group in the round has had. Whoever comes anew counts as if they had had as much. */
+let least = 0
+/** When the last round ended, and whether a connection has come in since then. */
+let roundEndedAt = 0
+let hasConnected = false
+/** Whose time is running, and since when. */
+let running: Share | undefined
+let runningSince = 0
 
 /**
  * To be called before a request is worked on. Returns a promise when the request has to wait. `caller` is for a request
@@ -53,91 +57,70 @@ export function takeTurn(request: IncomingMessage, caller?: KnownCaller): Promis
     roundSince = now
     setImmediate(beginRound)
   }
-  const share = shares.get(group)
-  if (!share) {
-    const isRoundOver = now - roundSince >= ROUND_MS
-    const queues: Queues = new Map()
-    shares.set(group, { since: isRoundOver ? roundSince - 1 : now, queues })
-    return isRoundOver ? wait(request, queues, member, 'push') : undefined
-  }
-  if (share.queues.size === 0 && now - share.since < SHARE_MS) return undefined
-  return wait(request, share.queues, member, 'push')
+  const share = shares.get(group) ?? { since: 0, had: least, lines: new Map() }
+  shares.set(group, share)
+  const hadNone = share.since < roundSince
+  const mayGoOn = hadNone ? now - roundSince < ROUND_MS : now - share.since < SHARE_MS
+  if (share.lines.size > 0 || !mayGoOn) return waitInLine(share.lines, request, { caller: member })
+  if (hadNone) share.since = now
+  countTime(now, share)
 }
 
 /**
- * To be called between the parts of long work. Completes when the next part may begin.
+ * To be called between the parts of long work. Returns a promise when the next part has to wait.
  *
- * Work that has begun comes before the same member's other requests. If all went on side by side, what each of them holds
- * would fill the memory.
+ * Work that has begun comes before the same member's other requests. If all went on side by side, none would be done soon.
  */
-export async function keepTurn(request: IncomingMessage): Promise<void> {
+export function keepTurn(request: IncomingMessage): Promise<void> | undefined {
   const { group, member } = countedAs(request)
   const share = shares.get(group)
-  if (!share) await takeTurn(request)
-  else if (performance.now() - share.since >= SHARE_MS) await wait(request, share.queues, member, 'unshift')
+  if (!share) return takeTurn(request)
+  if (performance.now() - share.since < SHARE_MS) return undefined
+  return waitInLine(share.lines, request, { caller: member, isFirst: true })
 }
 
-/** Does long work step by step, and keeps the request's turn between the steps. */
-export async function inTurns<Result>(request: IncomingMessage, steps: Steps<Result>): Promise<Result> {
-  try {
-    for (;;) {
-      const step = steps.next()
-      if (step.done) return step.value
-      await keepTurn(request)
-    }
-  } finally {
-    // The client may have left. What the work has begun is cleared away.
-    steps.return(undefined as Result)
-  }
+/** Ends the time that is running, and begins that of the group whose turn it is. */
+function countTime(now: number, next?: Share) {
+  if (running) running.had += now - runningSince
+  running = next
+  runningSince = now
 }
 
-function wait({ socket }: IncomingMessage, queues: Queues, member: string, enter: 'push' | 'unshift'): Promise<void> {
-  const queue = queues.get(member) ?? []
-  queues.set(member, queue)
-  return new Promise((resolve, reject) => {
-    queue[enter](goOn)
-    socket.once('close', leave)
-
-    function goOn() {
-      socket.off('close', leave)
-      resolve()
-    }
-
-    function leave() {
-      queue.splice(queue.indexOf(goOn), 1)
-      if (queue.length === 0) queues.delete(member)
-      reject(new ValidationError('the request broke off'))
-    }
-  })
+/** To be called for each new connection. There are probably more: the event loop takes in only one of them at a time. */
+export function noteConnection() {
+  hasConnected = true
 }
 
 function beginRound() {
-  roundSince = performance.now()
-  for (const [group, { queues }] of shares) if (queues.size === 0) shares.delete(group)
-  letGroupsGoOn([...shares.values()].sort((a, b) => a.since - b.since).values())
+  const now = performance.now()
+  if (hasConnected && now - roundEndedAt < CONNECTING_MS) {
+    hasConnected = false
+    setImmediate(beginRound)
+    return
+  }
+  roundSince = now
+  countTime(roundSince)
+  const waiting = [...shares.values()].filter(({ lines }) => lines.size > 0).sort((a, b) => a.had - b.had)
+  if (waiting[0]) least = waiting[0].had
+  for (const [group, { lines, had }] of shares) {
+    if (lines.size === 0 && (had <= least || waiting.length === 0)) shares.delete(group)
+  }
+  letGroupsGoOn(waiting.values())
 }
 
 /** Lets one request after another go on until all groups have had their turn or the round is over. */
 function letGroupsGoOn(left: Iterator<Share, undefined>, last?: Share) {
   const now = performance.now()
-  const goesOn = last && last.queues.size > 0 && now - last.since < TOGETHER_MS
+  const goesOn = last && last.lines.size > 0 && now - last.since < TOGETHER_MS
   const share = now - roundSince >= ROUND_MS ? undefined : goesOn ? last : left.next().value
+  countTime(now, share)
   if (!share) {
+    roundEndedAt = now
     if (shares.size > 0) setImmediate(beginRound)
     return
   }
   if (!goesOn) share.since = now
-  letOneGoOn(share.queues)
+  letNextGoOn(share.lines)
   // How long the request takes is known once nothing is left to do for it at this moment.
   queueMicrotask(() => process.nextTick(letGroupsGoOn, left, share))
-}
-
-function letOneGoOn(queues: Queues) {
-  const [next] = queues
-  if (!next) return
-  const [member, queue] = next
-  queue.shift()?.()
-  // Removed and added again, so that it moves to the end.
-  queues.delete(member)
-  if (queue.length > 0) queues.set(member, queue)
 }

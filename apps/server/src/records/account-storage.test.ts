@@ -19,8 +19,9 @@ function aFullAccount() {
   store.putKeyBundle('ada', aKeyBundle())
   store.putVault('ada', 'ada-home', aVault())
   const item = anItem({ id: 'login' })
-  const ciphertext = 'c2Vh'.repeat(250_000)
+  const ciphertext = 'c2Vh'.repeat(248_000)
   store.putItem('ada', 'login', { ...item, encryptedPayload: { ...item.encryptedPayload, ciphertext } })
+  store.db.exec('UPDATE account_storage SET bytes = 1e6')
   return store
 }
 

@@ -31,23 +31,22 @@ export function createAccountStorage(db: Database, maxMegabytes: number) {
   const maxBytes = maxMegabytes * MEGABYTE
   const refusal = `Your account has used up the ${maxMegabytes} MB that it can store on this server, so nothing more can be saved. Deleting items frees no room: ask whoever runs the server for more.`
 
-  /** Refuses what would only make the vault larger. Needs the transaction that stores it. */
-  function assertRoom(userId: string) {
-    if (isFull(userId)) throw new StorageLimitError(refusal)
+  /** Refuses what only makes the vault larger, once that is stored and counted. Needs its transaction. */
+  function assertWithin(userId: string) {
+    if (bytesOf(userId) > maxBytes) throw new StorageLimitError(refusal)
   }
 
   function isFull(userId: string) {
-    return (find.get(userId)?.bytes ?? 0) >= maxBytes
+    return bytesOf(userId) >= maxBytes
+  }
+
+  function bytesOf(userId: string): number {
+    return find.get(userId)?.bytes ?? 0
   }
 
   /** Refuses what nobody's safety needs when the reserve is used up too. */
   function assertReserve(userId: string) {
-    if (isOverReserve(find.get(userId)?.bytes ?? 0)) throw new StorageLimitError(refusal)
-  }
-
-  /** Whether so much more leaves something of the reserve. */
-  function fitsReserve(userId: string, bytes: number): boolean {
-    return !isOverReserve((find.get(userId)?.bytes ?? 0) + bytes)
+    if (isOverReserve(bytesOf(userId))) throw new StorageLimitError(refusal)
   }
 
   /**
@@ -62,5 +61,5 @@ export function createAccountStorage(db: Database, maxMegabytes: number) {
     return bytes > maxBytes + RESERVED_BYTES
   }
 
-  return { isFull, assertRoom, assertReserve, fitsReserve, count }
+  return { isFull, assertWithin, assertReserve, count }
 }

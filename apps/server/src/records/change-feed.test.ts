@@ -4,10 +4,11 @@ import { CiphertextStore } from '../store/ciphertext-store.ts'
 import { aKeyBundle, anItem, aVault } from '../store/test/records.ts'
 
 let store: CiphertextStore
+let vaultSeq: number
 
 beforeEach(() => {
   store = new CiphertextStore()
-  store.putVault('ada', 'ada-home', aVault())
+  vaultSeq = store.putVault('ada', 'ada-home', aVault()).syncSeq
   store.putVault('bob', 'bob-home', aVault({ id: 'bob-home', userId: 'bob' }))
 })
 
@@ -34,7 +35,7 @@ describe('the change feed', () => {
 
     const { cursor, changes } = store.sync('ada')
     expect(changes.map(({ seq, entityId, revision }) => [seq, entityId, revision])).toEqual([
-      [1, 'ada-home', 1],
+      [vaultSeq, 'ada-home', 1],
       [first, 'login', 1],
       [second, 'login', 2],
     ])
@@ -45,7 +46,7 @@ describe('the change feed', () => {
   it('returns only changes after the cursor, and the same cursor when there are none', () => {
     const { cursor } = store.sync('ada')
     expect(store.sync('ada', cursor)).toEqual({ cursor, changes: [] })
-    expect(store.sync('ada', 1000)).toEqual({ cursor: 1000, changes: [] })
+    expect(store.sync('ada', cursor + 1000)).toEqual({ cursor: cursor + 1000, changes: [] })
     expect(store.sync('nobody')).toEqual({ cursor: 0, changes: [] })
     expect(store.sync('ada', cursor).cursor).toBeLessThan(putItem('login'))
     expect(store.sync('ada', cursor).changes).toHaveLength(1)
@@ -71,7 +72,7 @@ describe('the feed as text', () => {
   })
 
   it('comes in pieces that together are the whole feed', () => {
-    const pieces = [...store.syncText('ada', 1)]
+    const pieces = [...store.syncText('ada', vaultSeq)]
     expect(pieces.length).toBeGreaterThan(2)
     expect(Math.max(...pieces.map((piece) => piece.length))).toBeLessThan(700_000)
     const stored = store.db.prepare("SELECT seq, record_json FROM sync_changes WHERE entity_type = 'item'").all()

@@ -2,7 +2,9 @@ import type { SyncAnswer, SyncChange } from '@orvane-tavra/web-core/records'
 import type { Database } from '../database/open-database.ts'
 import { query } from '../database/query.ts'
 import type { AccountStorage } from './account-storage.ts'
+import { createChangeNumbers } from './change-numbers.ts'
 import { deletedUpTo } from './delete-records.ts'
+import type { StagedItems } from './sharing/staged-items.ts'
 
 /**
  * The change feed of an account.
@@ -10,8 +12,8 @@ import { deletedUpTo } from './delete-records.ts'
  * Every accepted write of a key bundle, vault or item appends one row, in the same transaction as the record.
  * Devices read the feed from the start and keep the newest revision of each record, so rows are never rewritten.
  * They are deleted all together, with the account's data, and one by one when an account has no room left: then a
- * change takes the place of the record's last one. `seq` counts across all accounts and is never reused: a cursor
- * kept from before a deletion can't skip a change made after it.
+ * change takes the place of the record's last one. `seq` rises across all accounts and is never reused: a cursor kept
+ * from before a deletion can't skip a change made after it.
  */
 export type ChangeFeed = ReturnType<typeof createChangeFeed>
 
@@ -49,10 +51,11 @@ interface ChangeRow {
 }
 
 export function createChangeFeed(db: Database, storage: AccountStorage) {
+  const nextSeq = createChangeNumbers(db)
   const insert = query(
     db,
-    `INSERT INTO sync_changes (user_id, entity_type, entity_id, revision, record_json, created_at)
-     VALUES (?, ?, ?, ?, ?, ?)`,
+    `INSERT INTO sync_changes (seq, user_id, entity_type, entity_id, revision, record_json, created_at)
+     VALUES (?, ?, ?, ?, ?, ?, ?)`,
   )
   const remove = query<{ bytes: number }>(
     db,
@@ -83,18 +86,28 @@ export function createChangeFeed(db: Database, storage: AccountStorage) {
       if (entityType === 'item' && bytes > replaced + MAX_GROWTH) storage.assertReserve(userId)
     }
     const writtenAt = new Date().toISOString()
-    const { lastInsertRowid } = insert.run(userId, entityType, id, record.revision, recordJson, writtenAt)
-    return { syncSeq: lastInsertRowid, recordJson, writtenAt }
+    const syncSeq = nextSeq()
+    insert.run(syncSeq, userId, entityType, id, record.revision, recordJson, writtenAt)
+    return { syncSeq, recordJson, writtenAt }
   }
 
   /** Appends the changes of many items, which stand ready in a table of their own. Returns the number of the first. */
-  function appendStaged(userId: string, table: string, writtenAt: string): number {
+  function appendStaged(userId: string, { table, count, bytes }: StagedItems, writtenAt: string): number {
+    if (storage.count(userId, bytes)) {
+      const lastChanges = `SELECT sync_seq FROM ${table} AS staged CROSS JOIN vault_items ON vault_items.id = staged.id`
+      const replaced = `FROM sync_changes WHERE user_id = ? AND seq IN (${lastChanges})`
+      const sum = query<{ bytes: number }>(db, `SELECT total(octet_length(record_json)) AS bytes ${replaced}`)
+      const replacedBytes = sum.get(userId)!.bytes
+      query(db, `DELETE ${replaced}`).run(userId)
+      storage.count(userId, -replacedBytes)
+      if (bytes > replacedBytes + count * MAX_GROWTH) storage.assertReserve(userId)
+    }
+    const firstSeq = nextSeq()
     const insertAll = `
-      INSERT INTO sync_changes (user_id, entity_type, entity_id, revision, record_json, created_at)
-      SELECT ?, 'item', id, revision, record_json, ? FROM ${table} ORDER BY position`
-    // One statement numbers its rows without gaps.
-    const { changes, lastInsertRowid } = query(db, insertAll).run(userId, writtenAt)
-    return lastInsertRowid - changes + 1
+      INSERT INTO sync_changes (seq, user_id, entity_type, entity_id, revision, record_json, created_at)
+      SELECT ? + position, ?, 'item', id, revision, record_json, ? FROM ${table} ORDER BY position`
+    query(db, insertAll).run(firstSeq, userId, writtenAt)
+    return firstSeq
   }
 
   /** Returns every change after the cursor `after`, and the cursor for the next call. */

@@ -42,30 +42,29 @@ export function createItemStore(db: Database, feed: ChangeFeed, storage: Account
    * tombstone with ciphertext can be as large as any item, and counts as one.
    */
   function save(userId: string, id: string, record: ItemRecord, ifRevision: number | null): WriteResult<ItemRecord> {
-    if (!isBareTombstone(record)) storage.assertRoom(userId)
-    return put(userId, id, record, ifRevision)
+    const written = put(userId, id, record, ifRevision)
+    if (!isBareTombstone(record)) storage.assertWithin(userId)
+    return written
   }
 
   /**
-   * Puts the next revisions of many items in place, which stand ready in a table of their own. Each of them has to be live in
-   * this vault. Needs an open transaction. Returns false, and has then changed nothing, where each must be put by itself.
+   * Puts the next revisions of many items in place, which stand ready in a table of their own. Each of them still has to be in
+   * this vault as it was then. Needs an open transaction.
    */
-  function putStaged(userId: string, vaultId: string, { table, count, bytes }: StagedItems): boolean {
-    if (count === 0) return true
-    // With the reserve used up, each version takes the place of the one before.
-    if (!storage.fitsReserve(userId, bytes)) return false
-    storage.count(userId, bytes)
+  function putStaged(userId: string, vaultId: string, staged: StagedItems) {
+    const { table, count } = staged
+    if (count === 0) return
     const writtenAt = new Date().toISOString()
-    const firstSeq = feed.appendStaged(userId, table, writtenAt)
+    const firstSeq = feed.appendStaged(userId, staged, writtenAt)
     // With the plus signs, SQLite looks each item up by its id, and doesn't go through the vault for each of them.
     const replace = `
       UPDATE vault_items SET revision = staged.revision, record_json = staged.record_json,
         sync_seq = ?1 + staged.position, updated_at = ?2
       FROM ${table} AS staged
-      WHERE vault_items.id = staged.id AND +vault_id = ?3 AND +deleted = 0
+      WHERE vault_items.id = staged.id AND +vault_id = ?3 AND +vault_items.deleted = staged.deleted
         AND vault_items.revision = staged.revision - 1`
     const { changes } = query(db, replace).run(firstSeq, writtenAt, vaultId)
-    if (changes === count) return true
+    if (changes === count) return
     const findOther = `
       SELECT item.revision FROM ${table} AS staged JOIN vault_items AS item ON item.id = staged.id
       WHERE item.sync_seq <> ?1 + staged.position ORDER BY staged.position LIMIT 1`

@@ -7,7 +7,7 @@ import type { AccountStorage } from './account-storage.ts'
 import type { ChangeFeed } from './change-feed.ts'
 
 /** Few enough to be deleted at once, which ends all access to what is in them. */
-const MAX_VAULTS = 1000
+export const MAX_VAULTS = 1000
 
 const SAVE_VAULT = `
   INSERT INTO vaults (id, user_id, revision, record_json, sync_seq, updated_at, deleted) VALUES (?, ?, ?, ?, ?, ?, ?)
@@ -47,8 +47,9 @@ export function createVaultStore(db: Database, feed: ChangeFeed, storage: Accoun
 
   /** Like `put`, for what a client saves by itself. Is refused when the account has no room left, unless it deletes. */
   function save(userId: string, id: string, record: VaultRecord, ifRevision: number | null): WriteResult<VaultRecord> {
-    if (!record.deleted) storage.assertRoom(userId)
-    return put(userId, id, record, ifRevision)
+    const written = put(userId, id, record, ifRevision)
+    if (!record.deleted) storage.assertWithin(userId)
+    return written
   }
 
   return { put, save }

@@ -88,7 +88,7 @@ it('remembers a domain for a quarter of an hour, and the list of registries for 
   const { check, clock, asked } = anEvidenceService()
   const { checkedAt } = await check()
   clock.advance(15 * MINUTE - 1)
-  expect(await check('shop.example', 'bob')).toMatchObject({ checkedAt, cached: true })
+  expect(await check('Shop.Example')).toMatchObject({ checkedAt, cached: true })
   expect(asked).toHaveLength(2)
 
   clock.advance(1)
@@ -100,11 +100,15 @@ it('remembers a domain for a quarter of an hour, and the list of registries for 
   expect(asked).toEqual([LIST, `${REGISTRY}shop.example`])
 })
 
-it('forgets the domain that was asked for first when it remembers a thousand others', async () => {
-  const { check } = anEvidenceService()
-  for (let at = 0; at <= 1000; at += 1) await check(`shop${at}.example`, `account${at}`)
-  expect(await check('shop1.example')).toMatchObject({ cached: true })
-  expect(await check('shop0.example')).toMatchObject({ cached: false })
+it('doesn’t tell an account for which domains others have asked', async () => {
+  const { check, asked } = anEvidenceService()
+  await check('clinic.example', 'ada')
+  asked.splice(0)
+  for (const domain of ['clinic.example', 'other.example']) {
+    expect(await check(domain, 'bob')).toMatchObject({ domain, cached: false })
+  }
+  // Asking the registry again also takes as long.
+  expect(asked).toEqual([`${REGISTRY}clinic.example`, `${REGISTRY}other.example`])
 })
 
 it('fetches the list of registries once for all checks that wait for it, and again after a failure', async () => {
@@ -132,7 +136,7 @@ it('checks thirty domains an hour for each account, and counts failed checks too
   for (let checks = 1; checks < 30; checks += 1) await check()
   await expect(check('Shop.Example')).rejects.toThrow('site continuity check limit reached')
   await expect(check('shop')).rejects.toThrow('invalid domain')
-  expect(await check('shop.example', 'bob')).toMatchObject({ cached: true })
+  expect(await check('shop.example', 'bob')).toMatchObject({ cached: false })
 
   clock.advance(1)
   expect(await check()).toMatchObject({ cached: true })

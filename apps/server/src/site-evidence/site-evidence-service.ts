@@ -2,8 +2,9 @@
  * What the public registration record says about a domain, for people who want to know whether a site has changed
  * hands since they saved its login.
  *
- * The client names a domain, never an address that the server should ask. The server doesn't keep who asked about which
- * domain: all accounts share the evidence of the last minutes, and for each account there is only a count.
+ * The client names a domain, never an address that the server should ask. Who asked about which domain is forgotten after
+ * some minutes. Until then each account has evidence of its own: if all shared it, anybody could find out for which sites
+ * others had just asked.
  */
 import type { DomainEvidence, SiteContinuityEvidence } from '@orvane-tavra/web-core/records'
 import { fetchBounded } from '../lib/bounded-fetch.ts'
@@ -16,9 +17,12 @@ import { createRegistries } from './registries.ts'
 const MAX_FETCH_MS = 8000
 const MAX_RECORD_BYTES = 512 * 1024
 const EVIDENCE_TTL_MS = 15 * 60_000
-const MAX_CACHED_DOMAINS = 1000
 
-const HEADERS = { accept: 'application/rdap+json, application/json;q=0.8' }
+const HEADERS = {
+  accept: 'application/rdap+json, application/json;q=0.8',
+  // Over an open connection the answer comes sooner, which would tell that somebody else has just asked this registry.
+  connection: 'close',
+}
 
 export interface SiteEvidenceService {
   /** Fails with a `ValidationError` when the request itself is wrong. */
@@ -36,6 +40,7 @@ export function createRdapEvidenceService({
 }: RdapEvidenceOptions = {}): SiteEvidenceService {
   const hourlyChecks = createHourlyChecks(now)
   const registries = createRegistries(fetchJson, now)
+  /** By account and domain. What bounds it are the checks that each account has in an hour. */
   const cache = new Map<string, { evidence: DomainEvidence; storedAtMs: number }>()
 
   async function check({ accountId, domain: text }: { accountId: string; domain: string }) {
@@ -43,19 +48,22 @@ export function createRdapEvidenceService({
     if (typeof accountId !== 'string' || !accountId) throw new ValidationError('account required')
     hourlyChecks.countOne(accountId)
 
-    const held = cache.get(domain)
-    if (held && now() - held.storedAtMs < EVIDENCE_TTL_MS) return { ...held.evidence, cached: true }
-    return { ...(await lookUp(domain)), cached: false }
+    forgetOld()
+    const key = `${accountId} ${domain}`
+    const held = cache.get(key)
+    if (held) return { ...held.evidence, cached: true }
+    const evidence = await lookUp(domain)
+    cache.set(key, { evidence, storedAtMs: now() })
+    return { ...evidence, cached: false }
+  }
+
+  function forgetOld() {
+    for (const [key, { storedAtMs }] of cache) if (now() - storedAtMs >= EVIDENCE_TTL_MS) cache.delete(key)
   }
 
   async function lookUp(domain: string): Promise<DomainEvidence> {
     const record = await fetchJson(await registries.urlFor(domain), MAX_RECORD_BYTES)
-    const storedAtMs = now()
-    const evidence = minimalEvidence(record, domain, storedAtMs)
-    cache.set(domain, { evidence, storedAtMs })
-    const [oldest] = cache.keys()
-    if (cache.size > MAX_CACHED_DOMAINS) cache.delete(oldest!)
-    return evidence
+    return minimalEvidence(record, domain, now())
   }
 
   async function fetchJson(url: string, maxBytes: number): Promise<unknown> {

@@ -17,7 +17,7 @@ import type {
   VaultRecord,
   VaultRotationPlan,
 } from '@orvane-tavra/web-core/records'
-import { createGrantStore } from '../agents/access/grants/grant-store.ts'
+import { createGrantStore, type GrantFilter } from '../agents/access/grants/grant-store.ts'
 import { type AuditFilter, createAuditLog } from '../agents/evidence/audit/audit-log.ts'
 import {
   type ChainedReceipt,
@@ -195,14 +195,9 @@ export class CiphertextStore implements AgentStore {
     return finish(this.rotateVaultInSteps(ownerUserId, vaultId, plan))
   }
 
-  /** The same for a vault that can be large. `assertAllowed` throws to refuse, just before the last step. */
-  rotateVaultInSteps(
-    ownerUserId: string,
-    vaultId: string,
-    plan: VaultRotationPlan,
-    assertAllowed: () => unknown = () => {},
-  ) {
-    return this.#sharing.vaultRotation.commitInSteps(ownerUserId, vaultId, plan, assertAllowed)
+  /** The same for a vault that can be large. */
+  rotateVaultInSteps(ownerUserId: string, vaultId: string, plan: VaultRotationPlan) {
+    return this.#sharing.vaultRotation.commitInSteps(ownerUserId, vaultId, plan)
   }
 
   listItemShares(ownerUserId: string, itemId: string) {
@@ -268,14 +263,9 @@ export class CiphertextStore implements AgentStore {
     return this.#grants.list(ownerUserId)
   }
 
-  /** The last changed first, for a reader who then takes the grants of one agent in parts. */
-  listAgentGrantIds(ownerUserId: string, agentId: string, options: { withRevoked: boolean }) {
-    return this.#grants.idsOf(ownerUserId, agentId, options)
-  }
-
-  /** The last changed first, for a reader who then takes the grants in parts. */
-  listAllAgentGrantIds(ownerUserId: string) {
-    return this.#grants.allIds(ownerUserId)
+  /** Returns the same, or only some of them. */
+  readAgentGrants(ownerUserId: string, filter?: GrantFilter) {
+    return this.#grants.read(ownerUserId, filter)
   }
 
   getAgentGrant(ownerUserId: string, grantId: string) {
@@ -356,13 +346,18 @@ export class CiphertextStore implements AgentStore {
     return this.#approvals.pages(ownerUserId, filter)
   }
 
-  /** To be called between storing an agent's request and logging it. Returns false when the agent asks too much. */
+  /** To be called between storing an agent's request and logging it. Fails when the agent asks too much. */
   makeRoomForApproval(requester: Requester) {
-    return this.#approvals.makeRoom(requester)
+    this.#approvals.makeRoom(requester)
   }
 
   decideAgentApproval(ownerUserId: string, approvalId: string, decision: 'approve' | 'deny', decidedBy: string) {
     return this.#approvals.decide(ownerUserId, approvalId, decision, decidedBy)
+  }
+
+  /** Denies, all at once, those of these requests that still wait for the owner. */
+  withdrawAgentApprovals(ownerUserId: string, approvalIds: readonly string[], decidedBy: string) {
+    this.#approvals.withdraw(ownerUserId, approvalIds, decidedBy)
   }
 
   consumeAgentApproval(ownerUserId: string, approvalId: string) {
@@ -398,8 +393,8 @@ export class CiphertextStore implements AgentStore {
     return this.#audit.list(ownerUserId, filter)
   }
 
-  listAgentAuditParts(ownerUserId: string, filter: AuditFilter) {
-    return this.#audit.listParts(ownerUserId, filter)
+  readAgentAudit(ownerUserId: string, filter?: AuditFilter) {
+    return this.#audit.read(ownerUserId, filter)
   }
 
   /** Stores a receipt outside the chain. */

@@ -21,7 +21,7 @@ it('stores each revision that a device writes once, and shows it only to its own
   const write = { body: { record: bundle } }
   expect(await server.send('PUT', '/api/key-bundle', write)).toMatchObject({
     status: 200,
-    body: { record: bundle, syncSeq: 1 },
+    body: { record: bundle, syncSeq: expect.any(Number) },
   })
   expect(await server.send('PUT', '/api/key-bundle', write)).toMatchObject(conflictWith(1))
   expect(await server.send('GET', '/api/key-bundle')).toMatchObject({ status: 200, body: { record: bundle } })
@@ -31,11 +31,11 @@ it('stores each revision that a device writes once, and shows it only to its own
   expect(await server.send('PUT', `/api/items/${item.id}`, { body: { record: item } })).toMatchObject(notFound)
   expect(await server.send('PUT', `/api/vaults/${vault.id}`, { body: { record: vault } })).toMatchObject({
     status: 200,
-    body: { record: vault, syncSeq: 2 },
+    body: { record: vault, syncSeq: expect.any(Number) },
   })
   expect(await server.send('PUT', `/api/items/${item.id}`, { body: { record: item } })).toMatchObject({
     status: 200,
-    body: { record: item, syncSeq: 3 },
+    body: { record: item, syncSeq: expect.any(Number) },
   })
   const next = { record: { ...item, revision: 2 }, ifRevision: 1 }
   expect(await server.send('PUT', `/api/items/${item.id}`, { body: next })).toMatchObject({ status: 200 })

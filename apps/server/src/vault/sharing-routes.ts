@@ -7,14 +7,12 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { ItemRotationPlan, VaultRotationPlan } from '@orvane-tavra/web-core/records'
 import { immediate } from '../database/transaction.ts'
-import { json } from '../http/answers.ts'
+import { type Answer, json } from '../http/answers.ts'
 import { type ApiRoute, type CallerRequest, readCallerJson } from '../http/api-request.ts'
-import { countedAs, USER_ONLY } from '../http/callers.ts'
+import { USER_ONLY } from '../http/callers.ts'
+import { inTurns } from '../http/in-turns.ts'
 import { jsonInPieces, largeJson } from '../http/json-in-pieces.ts'
-import { withLargeJson } from '../http/large-requests.ts'
-import { watchWork } from '../http/long-work.ts'
 import { route } from '../http/routes.ts'
-import { inTurns } from '../http/turns.ts'
 import { writeRequest } from '../http/write-request.ts'
 import { NotFoundError } from '../lib/refusals.ts'
 import type { Steps } from '../lib/steps.ts'
@@ -96,17 +94,14 @@ function listVaultMembers({ principal, store }: SharingRequest, vaultId: string)
   return jsonInPieces(store.vaultMembershipsText(principal.userId, vaultId))
 }
 
-function rotateVault(asked: SharingRequest, vaultId: string) {
-  const { principal, store, request, authenticate } = asked
-  return withLargeJson(asked, MAX_VAULT_ROTATION_BYTES, async (body) => {
-    const checked = await inTurns(request, checkVaultRotationPlan(fieldsOf(body).plan, principal.userId, vaultId))
-    const rotation = store.rotateVaultInSteps(principal.userId, vaultId, checked, () => {
-      // The session may have ended while a large vault was prepared.
-      authenticate()
-      watchWork(countedAs(request).group)
-    })
-    return largeJson(200, await inTurns(request, rotation))
-  })
+async function rotateVault(asked: SharingRequest, vaultId: string) {
+  const body = await readCallerJson(asked, MAX_VAULT_ROTATION_BYTES)
+  return inTurns(asked.request, rotateInSteps(asked, vaultId, body))
+}
+
+function* rotateInSteps({ principal, store }: SharingRequest, vaultId: string, body: unknown): Steps<Answer> {
+  const plan = yield* checkVaultRotationPlan(fieldsOf(body).plan, principal.userId, vaultId)
+  return yield* largeJson(200, yield* store.rotateVaultInSteps(principal.userId, vaultId, plan))
 }
 
 function readSharedVault({ principal, store }: SharingRequest, vaultId: string) {
@@ -132,13 +127,11 @@ function listItemShares({ principal, store }: SharingRequest, itemId: string) {
   return jsonInPieces(store.itemSharesText(principal.userId, itemId))
 }
 
-function rotateItem(asked: SharingRequest, itemId: string) {
+async function rotateItem(asked: SharingRequest, itemId: string) {
   const { principal, store } = asked
-  return withLargeJson(asked, MAX_ITEM_ROTATION_BYTES, (body) => {
-    const { plan } = fieldsOf(body)
-    assertItemRotationPlan(plan, principal.userId, itemId)
-    return json(200, store.commitItemShareRotation(principal.userId, itemId, plan))
-  })
+  const { plan } = fieldsOf(await readCallerJson(asked, MAX_ITEM_ROTATION_BYTES))
+  assertItemRotationPlan(plan, principal.userId, itemId)
+  return json(200, store.commitItemShareRotation(principal.userId, itemId, plan))
 }
 
 function readSharedItem({ principal, store }: SharingRequest, itemId: string) {

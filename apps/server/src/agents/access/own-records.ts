@@ -1,8 +1,7 @@
-import type { AccessGrant } from '@orvane-tavra/agent-broker'
+import type { AccessGrant, VaultApproval } from '@orvane-tavra/agent-broker'
 import type { Principal } from '../../http/callers.ts'
 
-/** A grant, or what says under which grant it came about. */
-type AgentRecord = AccessGrant | { kind: 'vaultApproval' | 'vaultExecutionReceipt'; agentId: string; grantId: string }
+type AgentRecord = AccessGrant | VaultApproval
 
 /**
  * Returns what the caller may see of an account's records. A person sees all of them.

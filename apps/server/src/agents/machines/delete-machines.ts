@@ -6,13 +6,14 @@ const DELETE_USES =
   'DELETE FROM v1_machine_uses WHERE machine_uid IN (SELECT machine_uid FROM v1_machines WHERE account_id = ?)'
 
 const PART = 400
-const DELETE_SOME_USES = `
-  DELETE FROM v1_machine_uses WHERE handle IN (
-    SELECT handle FROM v1_machines CROSS JOIN v1_machine_uses USING (machine_uid) WHERE account_id = ? LIMIT ${PART})`
+const deleteSomeSql = (table: string) => `
+  DELETE FROM ${table} WHERE rowid IN (
+    SELECT ${table}.rowid FROM v1_machines CROSS JOIN ${table} USING (machine_uid) WHERE account_id = ? LIMIT ${PART})`
+const DELETE_SOME = ['v1_machine_uses', 'v1_machine_grants'].map(deleteSomeSql)
 
-/** Deletes some of the uses by the account's machines, and returns whether any may be left. */
-export function deletePartOfMachineUses(db: Database, accountId: string): boolean {
-  return sharedQuery(db, DELETE_SOME_USES).run(accountId).changes === PART
+/** Deletes some of what the account's machines have used and may use, and returns whether any may be left. */
+export function deletePartOfMachines(db: Database, accountId: string): boolean {
+  return DELETE_SOME.some((sql) => sharedQuery(db, sql).run(accountId).changes === PART)
 }
 
 /** Deletes the account's machines, and returns whether there were any. */

@@ -76,7 +76,7 @@ export function createEnrolments(db: Database, tokens: MachineTokens) {
     'SELECT rowid FROM v1_machines WHERE account_id = ? ORDER BY created_at DESC, rowid DESC',
   )
   const findListed = query<ListedRow>(db, FIND_LISTED)
-  const makeRoom = createMachineLimit(db)
+  const { makeRoom, assertWithin } = createMachineLimit(db)
   const insert = query(db, INSERT)
   const revokeMachine = query(db, 'UPDATE v1_machines SET revoked_at = ? WHERE machine_uid = ? AND revoked_at IS NULL')
   const revokeToken = query(
@@ -111,7 +111,7 @@ export function createEnrolments(db: Database, tokens: MachineTokens) {
     assertPublicKeyRecord(publicKeyRecord, accountId, environment)
     const machineUid = `mach_${base32(randomBytes(16))}`
     insert.run(machineUid, accountId, environment, label, JSON.stringify(publicKeyRecord), now)
-    makeRoom(accountId)
+    assertWithin(accountId)
     return { machineUid, token: tokens.issue(accountId, machineUid, environment, days, now) }
   }
 
@@ -130,7 +130,7 @@ export function createEnrolments(db: Database, tokens: MachineTokens) {
     return enrol(accountId, { environment, label, publicKeyRecord, days: DEFAULT_TOKEN_DAYS }, now)
   }
 
-  return { find, findActive, list, enrol, revoke, reenrol }
+  return { find, findActive, list, makeRoom, enrol, revoke, reenrol }
 }
 
 function viewOf(row: ListedRow): MachineView {

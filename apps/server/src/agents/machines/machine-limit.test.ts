@@ -1,5 +1,6 @@
 import { beforeEach, expect, it } from 'vitest'
 import { StorageLimitError } from '../../lib/refusals.ts'
+import { finish } from '../../lib/steps.ts'
 import { ADA } from '../uses/test/ada-with-agents.ts'
 import { MAX_MACHINES } from './machine-limit.ts'
 import { adaWithMachines } from './test/ada-with-machines.ts'
@@ -25,20 +26,18 @@ it('refuses another machine until one is revoked', () => {
     new StorageLimitError('You have 3,000 machines, the most that is possible. Revoke some first.'),
   )
   ada.machines.revoke(ADA, machineUid)
+  finish(ada.machines.makeRoom(ADA))
   ada.aMachine()
   expect(isThere(machineUid)).toBe(false)
   expect(ada.machines.list(ADA)).toHaveLength(MAX_MACHINES)
 })
 
-it('forgets a revoked machine with thousands of uses little by little', () => {
+it('forgets a revoked machine with thousands of uses in steps', () => {
   const { machineUid } = ada.aGrantedMachine()
   const insert = ada.store.db.prepare("INSERT INTO v1_machine_uses VALUES (?, ?, 'login-1', 'run-1', 0, NULL, NULL)")
   for (let n = 0; n < 1200; n++) insert.run(`use-${n}`, machineUid)
   fill()
   ada.machines.revoke(ADA, machineUid)
-  const left = [1, 2, 3].map(() => {
-    ada.aMachine()
-    return isThere(machineUid)
-  })
-  expect(left).toEqual([true, true, false])
+  expect([...ada.machines.makeRoom(ADA)]).toHaveLength(3)
+  expect(isThere(machineUid)).toBe(false)
 })

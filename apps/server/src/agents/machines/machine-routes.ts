@@ -3,6 +3,7 @@ import { json } from '../../http/answers.ts'
 import { type ApiRoute, type CallerRequest, sessionOf } from '../../http/api-request.ts'
 import { readJson } from '../../http/bodies.ts'
 import { MACHINE_ONLY, USER_ONLY, wrongCaller } from '../../http/callers.ts'
+import { inTurns } from '../../http/in-turns.ts'
 import { recordsInPieces } from '../../http/json-in-pieces.ts'
 import { route } from '../../http/routes.ts'
 import type { Machines } from './machines.ts'
@@ -45,6 +46,7 @@ function listMachines({ principal, machines }: MachineRequest) {
 
 async function enrolMachine(asked: MachineRequest) {
   const body = await readJson(asked.request)
+  await inTurns(asked.request, asked.machines.makeRoom(sessionOf(asked)))
   return json(201, asked.machines.create(sessionOf(asked), body))
 }
 
@@ -54,6 +56,7 @@ function revokeMachine(asked: MachineRequest, machineUid: string) {
 
 async function reenrolMachine(asked: MachineRequest, machineUid: string) {
   const body = await readJson(asked.request)
+  await inTurns(asked.request, asked.machines.makeRoom(sessionOf(asked)))
   return json(201, asked.machines.reenrol(sessionOf(asked), machineUid, body))
 }
 

@@ -52,6 +52,12 @@ export class Machines {
 
   // For the owner
 
+  /** To be called before a machine gets its key: those that were revoked long ago may have to go. */
+  makeRoom(session: OwnerSession) {
+    assertMayManage(session)
+    return this.#enrolments.makeRoom(session.accountId)
+  }
+
   /** Enrols a machine. Its token leaves the server this once. */
   create(session: OwnerSession, body: unknown): EnrolledMachine {
     assertMayManage(session)

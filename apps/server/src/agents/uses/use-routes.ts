@@ -18,6 +18,7 @@ import { failure } from '../../http/failures.ts'
 import { ANYBODY, route } from '../../http/routes.ts'
 import { AgentUseError } from '../access/agent-use-error.ts'
 import { type AgentCredentials, isAgentBearer } from '../access/credentials/agent-credentials.ts'
+import { receiptForAgent } from '../evidence/receipts/agent-receipts.ts'
 import type { AgentUses } from './agent-uses.ts'
 
 interface UseServices {
@@ -56,7 +57,7 @@ async function reportResult(asked: ApiRequest & UseServices, handle: string) {
   noteCaller(request, { kind: 'agent', userId: agent.accountId, credentialId: agent.credentialId })
   const body = await readJson(request)
   const receipt = agentUses.result(agent, handle, body)
-  return json(201, { version: 1, receipt })
+  return json(201, { version: 1, receipt: receiptForAgent(receipt) })
 }
 
 async function reportFill(asked: ApiRequest & UseServices, handle: string) {

@@ -37,10 +37,9 @@ const COUNT_RECENT = `
   WHERE account_id = ? AND status IN ('pending', 'approved', 'denied', 'expired') AND created_at > ? AND created_at < ?
     AND credential_id = ?`
 
-/** Thousands of connections can ask. Nobody reads more than the newest, some of which may have ended. */
 const LIST_PENDING = `
   SELECT * FROM tavra_agent_access_requests WHERE account_id = ? AND status = 'pending' AND expires_at > ?
-  ORDER BY created_at DESC, rowid DESC LIMIT 500`
+  ORDER BY created_at DESC, rowid DESC`
 
 const DECIDE = `
   UPDATE tavra_agent_access_requests SET status = ?, grant_id = ?, decided_at = ?, decided_by = ?
@@ -59,6 +58,10 @@ export function createAccessRequestRows(db: Database) {
     findPending: query<{ id: string; site: string }>(
       db,
       `SELECT id, site FROM tavra_agent_access_requests WHERE account_id = ? AND credential_id = ? AND status = 'pending'`,
+    ),
+    countPending: query<{ count: number }>(
+      db,
+      "SELECT count(*) AS count FROM tavra_agent_access_requests WHERE account_id = ? AND status = 'pending'",
     ),
     countRecent: query<{ count: number }>(db, COUNT_RECENT),
     listPending: query<AccessRequestRow>(db, LIST_PENDING),

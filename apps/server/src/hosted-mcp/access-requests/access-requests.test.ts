@@ -3,8 +3,9 @@ import type { AccessGrant } from '@orvane-tavra/agent-broker'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { aGrant } from '../../agents/test/records.ts'
 import { ADA, adaWithAgents } from '../../agents/uses/test/ada-with-agents.ts'
+import { limitGrowth } from '../../database/daily-growth.ts'
 import { query } from '../../database/query.ts'
-import { AccessRequests } from './access-requests.ts'
+import { AccessRequests, MAX_PENDING_OF_ACCOUNT } from './access-requests.ts'
 
 const MINUTE_MS = 60_000
 
@@ -42,6 +43,18 @@ describe('an agent', () => {
       ada.clock.advance(MINUTE_MS)
     }
     expect(() => ask()).toThrow('Too many access requests. Wait for the owner to answer the ones already open')
+  })
+
+  it('can’t ask while far too much waits for the owner, or was stored within a day', () => {
+    for (let connection = 0; connection < MAX_PENDING_OF_ACCOUNT / 5; connection++) {
+      const { principal } = ada.anAgent()
+      for (let site = 1; site <= 5; site++) ask(`site-${site}.example`, principal)
+    }
+    expect(() => ask()).toThrow('Too many access requests.')
+    requests.denyAll('ada')
+    expect(ask().status).toBe('pending')
+    limitGrowth(ada.store.db, 0)
+    expect(() => ask('another.example')).toThrow('Too many access requests.')
   })
 
   it('may ask six times a minute, however fast the owner answers', () => {

@@ -7,6 +7,7 @@ import type { AgentAccessRequest } from '@orvane-tavra/web-core/records'
 import { AgentUseError } from '../../agents/access/agent-use-error.ts'
 import type { AgentCredentials } from '../../agents/access/credentials/agent-credentials.ts'
 import type { AgentGrants } from '../../agents/access/grants/grant-store.ts'
+import { countRecord, growsTooFast } from '../../database/daily-growth.ts'
 import { immediate } from '../../database/transaction.ts'
 import type { AgentPrincipal } from '../../http/callers.ts'
 import { assertOpaqueId, ValidationError } from '../../validate/checks.ts'
@@ -26,6 +27,8 @@ const MINUTE_MS = 60_000
 const LIFETIME_MS = 15 * MINUTE_MS
 const MAX_PER_MINUTE = 6
 const MAX_PENDING = 5
+/** Thousands of connections can ask. Nobody reads more than the newest, some of which may have ended. */
+export const MAX_PENDING_OF_ACCOUNT = 500
 const MAX_LISTED = 50
 
 /**
@@ -64,7 +67,9 @@ export class AccessRequests {
       if (waiting) return { status: 'pending', requestId: waiting.id }
 
       const recent = this.#rows.countRecent.get(userId, now - MINUTE_MS, now + MINUTE_MS, credentialId)!.count
-      if (recent >= MAX_PER_MINUTE || pending.length >= MAX_PENDING) {
+      const isFull = this.#rows.countPending.get(userId)!.count >= MAX_PENDING_OF_ACCOUNT
+      const { db } = this.#store
+      if (recent >= MAX_PER_MINUTE || pending.length >= MAX_PENDING || isFull || growsTooFast(db, userId, agentId)) {
         throw new OrvaneTavraMcpError(
           'RATE_LIMITED',
           'Too many access requests. Wait for the owner to answer the ones already open, then ask again.',
@@ -73,6 +78,7 @@ export class AccessRequests {
       const id = randomUUID()
       const expiresAt = now + LIFETIME_MS
       this.#rows.add.run(id, userId, agentId, agentUid, credentialId, site, host, purpose, now, expiresAt)
+      countRecord(db, userId, agentId, site + host + purpose)
       return { status: 'pending', requestId: id }
     })
   }

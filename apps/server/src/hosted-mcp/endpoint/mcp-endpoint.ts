@@ -10,7 +10,7 @@ import type { ToolService, WaitingUse } from '@orvane-tavra/tavra-mcp/tools'
 import { createAuthenticatedOrvaneTavraMcpHandler } from '@orvane-tavra/tavra-mcp/transports'
 import { type Answer, json } from '../../http/answers.ts'
 import { readJsonText } from '../../http/bodies.ts'
-import { type AgentPrincipal, noteCaller } from '../../http/callers.ts'
+import { type AgentPrincipal, assertStillCalls, noteCaller } from '../../http/callers.ts'
 import type { Received } from '../../http/routes.ts'
 import { keepTurn, takeTurn } from '../../http/turns.ts'
 import { AccessDeniedError } from '../../lib/refusals.ts'
@@ -27,8 +27,6 @@ interface StepUp {
 /** What the tools get of the request that they answer. */
 export interface HostedCall {
   request: IncomingMessage
-  /** Fails once the connection has ended. To be called between the parts of long work. */
-  assertConnected: () => void
   stepUp: StepUp
 }
 
@@ -59,9 +57,9 @@ export function createMcpEndpoint(parts: EndpointParts) {
   const handler = createAuthenticatedOrvaneTavraMcpHandler({
     authenticate: (asked) => verified.get(asked),
     serviceForAuth: (caller) => toolsFor(caller.principal, caller),
-    async beforeNextMessage({ request, assertConnected }) {
+    async beforeNextMessage({ request }) {
       await keepTurn(request)
-      assertConnected()
+      assertStillCalls(request)
     },
   })
 
@@ -72,19 +70,18 @@ export function createMcpEndpoint(parts: EndpointParts) {
     const caller = callers.identify(request)
     await takeTurn(request, caller.principal)
     callers.assertProof(request, caller)
-    noteCaller(request, caller.principal)
+    noteCaller(request, caller.principal, () => callers.assertConnected(caller))
     noteUse(caller.principal.credentialId)
     const isPost = method === 'POST'
     const body = isPost ? await readJsonText(request) : undefined
-    const assertConnected = () => callers.assertConnected(caller)
     // The turn can take a while to come, and the body minutes to arrive.
-    assertConnected()
+    assertStillCalls(request)
 
     const about = { headers: plainHeaders(headers), body, signal: request.signal }
     // The tools refuse every other method alike, and a `Request` can't have each of them: TRACE would fail here.
     const asked = new Request(resourceUrl, { method: isPost ? method : 'GET', ...about })
     const stepUp: StepUp = { pending: null }
-    verified.set(asked, { ...caller, request, assertConnected, stepUp })
+    verified.set(asked, { ...caller, request, stepUp })
     const answered = await handler.fetch(asked)
     if (stepUp.pending && stepsUp(headers['mcp-protocol-version'])) return stepUpAnswer(caller, stepUp.pending)
     const answerHeaders = Object.fromEntries(answered.headers)

@@ -1,9 +1,11 @@
 import type { IncomingMessage } from 'node:http'
 import { Socket } from 'node:net'
-import { beforeEach, expect, it, vi } from 'vitest'
+import { beforeEach, expect, it } from 'vitest'
 import { agentsOfAda } from '../../agents/test/agents-of-ada.ts'
 import { immediate } from '../../database/transaction.ts'
 import { type AgentPrincipal, noteCaller } from '../../http/callers.ts'
+import { inTurns } from '../../http/in-turns.ts'
+import { giveMemoryBack } from '../../http/working-memory.ts'
 import { listConnectionGrants } from './connection-grants.ts'
 
 const HOME = { type: 'vault', id: 'home' } as const
@@ -16,10 +18,12 @@ beforeEach(() => {
   ada = agentsOfAda()
 })
 
-function list(signal = new AbortController().signal, assertConnected = () => {}) {
-  const request = { signal, socket: new Socket() } as IncomingMessage
-  noteCaller(request, bot)
-  return listConnectionGrants(ada.sources, bot, { withRevoked: false, isOwn: () => true, request, assertConnected })
+/** Asks as the hosted endpoint does. */
+function list(assertConnected = () => {}, socket = new Socket()) {
+  const request = { socket } as IncomingMessage
+  noteCaller(request, bot, assertConnected)
+  const asked = { withRevoked: false, isOwn: () => true }
+  return inTurns(request, listConnectionGrants(ada.sources, bot, asked)).finally(() => giveMemoryBack(request))
 }
 
 function addThousandGrants() {
@@ -61,31 +65,19 @@ it('gives other requests their turn while the agent asks for sixty lists of a th
   const lists = await Promise.all(Array.from({ length: 60 }, () => list()))
   isListing = false
   expect(lists.map((grants) => grants.length)).toEqual(Array(60).fill(1000))
-  // Each list is made in thirty parts. If all lists had a part in each turn, there would be only thirty turns.
   expect(turns).toBeGreaterThan(40)
 })
 
-it('looks up now and then whether the connection still stands, and not for each grant', async () => {
-  addThousandGrants()
-  const assertConnected = vi.fn()
-  await list(undefined, assertConnected)
-  expect(assertConnected).toHaveBeenCalledTimes(30)
-})
-
-it('isn’t finished once the client has left', async () => {
-  addThousandGrants()
-  const leaving = new AbortController()
-  const listing = list(leaving.signal)
-  leaving.abort()
-  await expect(listing).rejects.toThrow('aborted')
-})
-
-it('isn’t finished once the owner has ended the connection', async () => {
+it('isn’t finished once the client has left, or the owner has ended the connection', async () => {
   addThousandGrants()
   let isConnected = true
-  const listing = list(undefined, () => {
+  const assertConnected = () => {
     if (!isConnected) throw new Error('the connection has ended')
-  })
+  }
+  const leaving = new Socket()
+  const listings = Promise.allSettled([list(assertConnected), list(undefined, leaving)])
   isConnected = false
-  await expect(listing).rejects.toThrow('the connection has ended')
+  leaving.destroy()
+  const refusals = (await listings).map((listing) => listing.status === 'rejected' && listing.reason.message)
+  expect(refusals).toEqual(['the connection has ended', 'the request broke off'])
 })

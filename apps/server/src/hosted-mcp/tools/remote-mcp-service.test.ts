@@ -217,16 +217,22 @@ describe('the recent activity', () => {
     expect(await other('tavra_recent_activity')).toEqual({ auditEvents: [], executionReceipts: [] })
   })
 
-  it('shows no gaps by which an agent could count what the others do', async () => {
-    const call = await connect()
-    const useOnce = (agentId: string) => {
-      const grant = giveGrant({ agentId })
-      return sendAs(aCredential(agentId).credential, 'POST', '/api/agent/v1/use', aUseOf(grant, { actorId: agentId }))
+  it('shows no gaps by which a connection could count what others do', async () => {
+    const [call, other] = [await connect(), await connect()]
+    async function grantFor(connection: typeof call) {
+      const wanted = { site: 'example.com', purpose: 'Read the invoices', operation: 'use' }
+      const { requestId } = await connection('tavra_request_access', wanted)
+      return server.store.getAgentGrant(server.accountId, await approve(requestId))!
     }
-    await useOnce(CLAUDE)
+    async function use(grant: AccessGrant) {
+      const { credential } = aCredential(grant.agentId)
+      const { handle } = await sendAs(credential, 'POST', '/api/agent/v1/use', aUseOf(grant))
+      await sendAs(credential, 'POST', `/api/agent/v1/use/${handle}/result`, { version: 1, status: 'succeeded' })
+    }
+    await use(await grantFor(call))
     const before = await call('tavra_recent_activity', { limit: 1 })
-    expect(before.auditEvents).toHaveLength(1)
-    await useOnce('helper')
+    expect(before).toMatchObject({ auditEvents: [{ status: 'succeeded' }], executionReceipts: [{ useOrdinal: 1 }] })
+    for (const grant of [giveGrant({ agentId: 'helper' }), await grantFor(other)]) await use(grant)
     expect(await call('tavra_recent_activity', { limit: 1 })).toEqual(before)
   })
 })

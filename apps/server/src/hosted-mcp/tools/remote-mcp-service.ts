@@ -1,3 +1,4 @@
+import type { VaultAuditEvent } from '@orvane-tavra/agent-broker'
 import { OrvaneTavraMcpError } from '@orvane-tavra/tavra-mcp/errors'
 import { hostedRefusal } from '@orvane-tavra/tavra-mcp/hosted-refusals'
 import {
@@ -15,9 +16,12 @@ import {
 } from '@orvane-tavra/tavra-mcp/tools'
 import { ChildGrantError } from '../../agents/access/lineage/child-grants.ts'
 import type { AccessSources } from '../../agents/access/overview/access-context.ts'
+import { readOwnReceipts } from '../../agents/evidence/receipts/agent-receipts.ts'
 import type { AgentStore } from '../../agents/uses/agent-store.ts'
 import type { GrantDelegation } from '../../agents/uses/delegation/grant-delegation.ts'
 import type { AgentPrincipal } from '../../http/callers.ts'
+import { inTurns } from '../../http/in-turns.ts'
+import { remember } from '../../lib/remember.ts'
 import type { AccessRequests } from '../access-requests/access-requests.ts'
 import type { HostedCall } from '../endpoint/mcp-endpoint.ts'
 import type { HostedUses } from '../uses/hosted-uses.ts'
@@ -64,9 +68,9 @@ export class RemoteMcpService implements ToolService {
   }
 
   async listAccess({ includeInactive = false }: ListAccessInput) {
-    const isOwn = (grantId: string) => this.#owns(grantId)
-    const asked = { ...this.#call, withRevoked: includeInactive, isOwn }
-    return { grants: await listConnectionGrants(this.#parts.sources, this.#principal, asked) }
+    const asked = { withRevoked: includeInactive, isOwn: (grantId: string) => this.#owns(grantId) }
+    const listing = listConnectionGrants(this.#parts.sources, this.#principal, asked)
+    return { grants: await inTurns(this.#call.request, listing) }
   }
 
   requestAccess({ site, purpose }: RequestAccessInput) {
@@ -114,19 +118,17 @@ export class RemoteMcpService implements ToolService {
     }
   }
 
-  recentActivity({ limit = 20 }: RecentActivityInput) {
+  async recentActivity({ limit = 20 }: RecentActivityInput) {
     const { store } = this.#parts.sources
     const { userId, agentId } = this.#principal
-    const isOwn = ({ grantId }: { grantId: string }) => this.#owns(grantId)
+    const { request } = this.#call
+    const ownsGrant = remember((grantId: string) => this.#owns(grantId))
+    const isOwn = ({ grantId }: VaultAuditEvent) => ownsGrant(grantId)
+    const events = await inTurns(request, store.readAgentAudit(userId, { agent: agentId, limit, isOwn }))
+    const receipts = await inTurns(request, readOwnReceipts(store.db, userId, { agentId, limit, ownsGrant }))
     return {
-      auditEvents: store
-        .listAgentAudit(userId, { limit, agent: agentId })
-        .filter(isOwn)
-        .flatMap((event) => safeAuditEvent(event) ?? []),
-      executionReceipts: store
-        .listAgentReceipts(userId, limit, agentId)
-        .filter(isOwn)
-        .flatMap((receipt) => safeReceipt(receipt) ?? []),
+      auditEvents: events.flatMap((event) => safeAuditEvent(event) ?? []),
+      executionReceipts: receipts.flatMap((receipt) => safeReceipt(receipt) ?? []),
     }
   }
 

@@ -56,10 +56,14 @@ export function isAskedByOther(
 
 /** Denies what still waits for the owner when the time of its operation is over. */
 export function denyOverdueApprovals(
-  store: Pick<AgentStore, 'db' | 'decideAgentApproval'>,
+  store: Pick<AgentStore, 'db' | 'withdrawAgentApprovals'>,
   accountId: string,
   now: number,
 ) {
   const overdue = sharedQuery<{ id: string }>(store.db, FIND_OVERDUE).all(accountId, now - OPERATION_MS)
-  for (const { id } of overdue) store.decideAgentApproval(accountId, id, 'deny', EXPIRED)
+  store.withdrawAgentApprovals(
+    accountId,
+    overdue.map(({ id }) => id),
+    EXPIRED,
+  )
 }

@@ -547,6 +547,18 @@ describe('an agent that begins uses without end', () => {
     expect(countRows('remote_mcp_operations')).toBe(1)
   })
 
+  it('has to wait also when it goes on with a use that the owner isn’t asked about any more', async () => {
+    const { grantId } = ada.giveAccess(claude)
+    const { operationHandle, approvalId } = await ada.begin(claude, { grantId })
+    ada.store.withdrawAgentApprovals('ada', [approvalId], 'system:stale')
+    for (let count = 1; count <= 20; count++) {
+      ada.clock.advance(6_000)
+      await ada.begin(claude, { grantId })
+    }
+    expect(await ada.call(claude, { operationHandle })).toMatch(/^RATE_LIMITED: Too many uses wait/)
+    expect(pendingApprovals()).toHaveLength(20)
+  })
+
   it('has to wait only for what the owner hasn’t answered', async () => {
     const { grantId } = ada.giveAccess(claude)
     for (let count = 1; count <= 20; count++) {

@@ -29,7 +29,7 @@ import { createOperations, type OperationRow } from './operations.ts'
 import { createOwnerApproval } from './owner-approval.ts'
 import { awaitingBrowser, awaitingOwner, filled } from './use-answers.ts'
 import { createUseRates } from './use-rates.ts'
-import { fillFailure, purposeTooLong, refusalFor, tooManyWait } from './use-refusal.ts'
+import { fillFailure, purposeTooLong, refusalFor } from './use-refusal.ts'
 import { createUseStart, type UseStart } from './use-start.ts'
 
 export interface HostedUseParts {
@@ -58,8 +58,6 @@ interface Checked {
 }
 
 const KEPT_MS = 24 * 60 * 60_000
-/** An agent that begins operations without end would bury the owner in requests. */
-const MAX_WAITING = 20
 
 /** Another process has reserved the use since this one looked. Thrown, since only that undoes the transaction. */
 class AlreadyReserved extends Error {}
@@ -79,8 +77,6 @@ export function createHostedUses(parts: HostedUseParts) {
       const createdAt = now()
       store.denyOverdueApprovals(userId, createdAt)
       operations.deleteBefore(userId, createdAt - KEPT_MS)
-      if (operations.countWaiting(principal, createdAt - OPERATION_MS) >= MAX_WAITING) throw tooManyWait()
-
       const operationId = randomUUID()
       operations.add({
         operation_id: operationId,

@@ -6,9 +6,13 @@ import { type AccessGrant, approvalIsFor, STALE, type VaultApproval } from '@orv
 import { newApproval } from '../../agents/uses/approvals/new-approval.ts'
 import { UseRefusal } from '../../agents/uses/reservation/reserve-decided.ts'
 import type { AgentPrincipal } from '../../http/callers.ts'
+import { OPERATION_MS } from './hosted-approvals.ts'
 import type { HostedUseParts } from './hosted-uses.ts'
 import { type OperationRow, type Operations, useOfOperation } from './operations.ts'
-import { deniedByOwner } from './use-refusal.ts'
+import { deniedByOwner, tooManyWait } from './use-refusal.ts'
+
+/** An agent that begins operations without end would bury the owner in requests. */
+const MAX_WAITING = 20
 
 export function createOwnerApproval({ store, credentials, now }: HostedUseParts, operations: Operations) {
   /**
@@ -34,9 +38,11 @@ export function createOwnerApproval({ store, credentials, now }: HostedUseParts,
     return askOwner(principal, operation, grant)
   }
 
-  function askOwner({ userId, agentUid }: AgentPrincipal, operation: OperationRow, grant: AccessGrant) {
+  function askOwner(principal: AgentPrincipal, operation: OperationRow, grant: AccessGrant) {
+    const { userId, agentUid } = principal
     // Comes first, so that no other install of this name can ever use what the owner approves here.
     if (!credentials.bindGrant(userId, grant.id, agentUid)) throw new UseRefusal('grant_unavailable')
+    if (operations.countWaiting(principal, now() - OPERATION_MS) >= MAX_WAITING) throw tooManyWait()
     const requested = newApproval(useOfOperation(operation, grant), now())
     const { record } = store.requestAgentApproval(userId, requested, { fresh: true })
     operations.setApproval(operation.operation_id, record.id)

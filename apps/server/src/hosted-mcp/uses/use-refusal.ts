@@ -3,6 +3,7 @@ import { type AccessGrant, grantEnd } from '@orvane-tavra/agent-broker'
 import { OrvaneTavraMcpError } from '@orvane-tavra/tavra-mcp/errors'
 import { hostedRefusal } from '@orvane-tavra/tavra-mcp/hosted-refusals'
 import { AgentUseError } from '../../agents/access/agent-use-error.ts'
+import { TooManyWaiting } from '../../agents/uses/approvals/approval-store.ts'
 import { AccountCapRefusal } from '../../agents/uses/caps/account-cap-refusal.ts'
 import { UseRefusal } from '../../agents/uses/reservation/reserve-decided.ts'
 import { MAX_USE_PURPOSE_LENGTH } from '../../agents/uses/use-bodies.ts'
@@ -21,6 +22,7 @@ export function refusalFor(error: unknown, grant: AccessGrant | null, now: numbe
   if (error instanceof AccountCapRefusal) {
     return error.code === 'agent_velocity_paused' ? tooFast() : hostedRefusal('SPEND_CAP_REACHED')
   }
+  if (error instanceof TooManyWaiting) return tooManyWait()
   if (error instanceof AgentUseError && error.code === 'rate_limited') return tooOften()
   const reason = error instanceof UseRefusal ? error.reason : null
   if (reason === 'approval_denied') return deniedByOwner()

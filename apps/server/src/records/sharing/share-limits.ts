@@ -11,7 +11,7 @@ import { query } from '../../database/query.ts'
 import { ShareLimitError } from '../../lib/refusals.ts'
 
 /** People who lost access count too, since their records stay in the list. */
-const MAX_PEOPLE = 2000
+export const MAX_PEOPLE = 2000
 
 export const LISTS = {
   vault: { table: 'vault_memberships', id: 'vault_id', person: 'member_user_id', maxWithOnePerson: 200 },

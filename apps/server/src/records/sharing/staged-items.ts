@@ -12,12 +12,12 @@ export interface StagedItems {
   bytes: number
 }
 
-const COLUMNS = ['id TEXT', 'revision INTEGER', 'record_json TEXT']
-const FIND_LIVE = 'SELECT 1 FROM vault_items WHERE vault_id = ? AND deleted = 0 AND id = ?'
+const COLUMNS = ['id TEXT', 'revision INTEGER', 'deleted INTEGER', 'record_json TEXT']
+const FIND = 'SELECT 1 FROM vault_items WHERE vault_id = ? AND deleted = ? AND id = ?'
 
 /**
- * Makes items with new keys ready. Calls `refuse` for an item that comes twice, or isn't live in the vault before and after.
- * The caller drops the table.
+ * Makes the next revisions of many items ready. Calls `refuse` for an item that comes twice, or isn't in the vault before and
+ * after, either live or deleted. The caller drops the table.
  */
 export function* stageItems(
   db: Database,
@@ -25,14 +25,15 @@ export function* stageItems(
   items: readonly ItemRecord[],
   refuse: () => never,
 ): Steps<StagedItems> {
-  const findLive = sharedQuery(db, FIND_LIVE)
+  const find = sharedQuery(db, FIND)
   const ids = new Set<string>()
   let bytes = 0
   const table = yield* stageRows(db, COLUMNS, items, (item, insert) => {
     const { id, revision } = item
-    if (item.vaultId !== vaultId || item.deleted || ids.has(id) || !findLive.get(vaultId, id)) refuse()
+    const deleted = Number(item.deleted === true)
+    if (item.vaultId !== vaultId || ids.has(id) || !find.get(vaultId, deleted, id)) refuse()
     const recordJson = JSON.stringify(item)
-    insert.run(ids.size, id, revision, recordJson)
+    insert.run(ids.size, id, revision, deleted, recordJson)
     ids.add(id)
     bytes += Buffer.byteLength(recordJson)
   })

@@ -51,8 +51,9 @@ it('shuts out the member who leaves, and gives everybody else new keys to all th
 
 it('is refused whole when an item changes while the plan is made ready', () => {
   const plan = aVaultRotation(store, 'ben')
-  const change = () => store.putItem('ada', 'mail', anItem({ id: 'mail', revision: 2 }), 1)
-  const rotation = store.rotateVaultInSteps('ada', 'ada-home', plan, change)
+  const rotation = store.rotateVaultInSteps('ada', 'ada-home', plan)
+  rotation.next()
+  store.putItem('ada', 'mail', anItem({ id: 'mail', revision: 2 }), 1)
   expect(() => finish(rotation)).toThrow(new RevisionConflictError(2))
   expect(store.getVaultShare('ben', 'ada-home').membership).toMatchObject({ status: 'active' })
   expect(store.db.prepare('SELECT name FROM sqlite_temp_schema').all()).toEqual([])

@@ -1,4 +1,4 @@
-import type { VaultRotationPlan } from '@orvane-tavra/web-core/records'
+import type { ItemTombstone, VaultRotationPlan } from '@orvane-tavra/web-core/records'
 import type { Database } from '../../database/open-database.ts'
 import { query } from '../../database/query.ts'
 import { dropStagedRows } from '../../database/staged-rows.ts'
@@ -64,16 +64,11 @@ export function createVaultRotation(db: Database, { vaults, items, vaultShares, 
    * Checks the owner's plan and stores it, all of it or nothing. Only the last step writes to the real tables, so a plan can be
    * abandoned before. Begins transactions of its own.
    */
-  function* commitInSteps(
-    ownerUserId: string,
-    vaultId: string,
-    plan: VaultRotationPlan,
-    assertAllowed: () => unknown,
-  ): Steps<RotatedVault> {
+  function* commitInSteps(ownerUserId: string, vaultId: string, plan: VaultRotationPlan): Steps<RotatedVault> {
     assertMembersAndItems(ownerUserId, vaultId, plan)
-    const staged = yield* stageItems(db, vaultId, plan.items, refuseItems)
+    if (plan.items.some(({ deleted }) => deleted)) refuseItems()
+    const staged = yield* stageItems(db, vaultId, [...plan.items, ...nextTombstones(ownerUserId, vaultId)], refuseItems)
     try {
-      assertAllowed()
       return immediate(db, () => commit(ownerUserId, vaultId, plan, staged))
     } finally {
       dropStagedRows(db, staged.table)
@@ -95,6 +90,19 @@ export function createVaultRotation(db: Database, { vaults, items, vaultShares, 
     return generation
   }
 
+  /** Returns what takes the place of tombstones that still hold ciphertext. */
+  function nextTombstones(userId: string, vaultId: string): ItemTombstone[] {
+    const sealed = findSealedTombstones.all(vaultId)
+    return sealed.map(({ id, revision }) => ({
+      kind: 'item',
+      id,
+      vaultId,
+      userId,
+      revision: revision + 1,
+      deleted: true,
+    }))
+  }
+
   function commit(ownerUserId: string, vaultId: string, plan: VaultRotationPlan, staged: StagedItems): RotatedVault {
     // Somebody may have changed something since the plan was staged.
     const generation = assertMembersAndItems(ownerUserId, vaultId, plan)
@@ -102,12 +110,9 @@ export function createVaultRotation(db: Database, { vaults, items, vaultShares, 
 
     const { vault, memberships, envelopes, itemShares: shares = [] } = plan
     vaults.put(ownerUserId, vaultId, vault, vault.revision - 1)
-    if (!items.putStaged(ownerUserId, vaultId, staged)) {
-      for (const item of plan.items) items.put(ownerUserId, item.id, item, item.revision - 1)
-    }
-    for (const { id, revision } of findSealedTombstones.all(vaultId)) {
-      const place = { id, vaultId, userId: ownerUserId, revision: revision + 1 }
-      items.put(ownerUserId, id, { kind: 'item', ...place, deleted: true }, revision)
+    items.putStaged(ownerUserId, vaultId, staged)
+    for (const tombstone of nextTombstones(ownerUserId, vaultId)) {
+      items.put(ownerUserId, tombstone.id, tombstone, tombstone.revision - 1)
     }
     for (const membership of memberships) {
       vaultShares.putMembership(ownerUserId, vaultId, membership.memberUserId, membership, membership.revision - 1)

@@ -32,7 +32,9 @@ const putNew = (id: string) => store.putAgentGrant('ada', aGrant({ id }))
 it('refuses another grant when all of them are in use, and still revokes', () => {
   fill()
   expect(() => putNew('new')).toThrow(
-    new StorageLimitError('Your agents have 30,000 grants, the most that is possible. Revoke some first.'),
+    new StorageLimitError(
+      "Your agents can't have more grants. There is room for 30,000, and one for many websites counts as several. Revoke some first.",
+    ),
   )
   store.revokeAgentGrant('ada', 'old-7')
   putNew('new')
@@ -67,4 +69,14 @@ it('lets an account that has more from before the limit get below it', () => {
   fill({ status: 'revoked' }, MAX_GRANTS + 5000)
   for (let n = 0; n < 3; n++) putNew(`new-${n}`)
   expect(store.listAgentGrants('ada').length).toBeLessThan(MAX_GRANTS)
+})
+
+it('counts a long grant for as many as it has kilobytes', () => {
+  const long = { purpose: 'x'.repeat(9500) }
+  fill(long, 2999)
+  for (let n = 0; n < 10; n++) putNew(`short-${n}`)
+  expect(() => putNew('new')).toThrow(StorageLimitError)
+  store.revokeAgentGrant('ada', 'old-7')
+  store.putAgentGrant('ada', aGrant({ id: 'long', ...long }))
+  expect(() => putNew('new')).toThrow(StorageLimitError)
 })

@@ -1,16 +1,16 @@
 /**
- * How many grants an account can have: enough for the largest passports of several apps. Once there are so many, the
- * oldest that have ended make room for new ones. An agent that hands parts of its grants on leaves hundreds a day.
+ * How many grants an account can have: enough for the largest passports of several apps. A grant counts as one, and a long one,
+ * such as for hundreds of websites, as many as it has kilobytes. Once there are so many, the oldest that have ended make room
+ * for new ones. An agent that hands parts of its grants on leaves hundreds a day.
  */
 import type { Database } from '../../../database/open-database.ts'
-import { query } from '../../../database/query.ts'
+import { query, sharedQuery } from '../../../database/query.ts'
 import { StorageLimitError } from '../../../lib/refusals.ts'
 
 export const MAX_GRANTS = 30_000
-/** Counting and looking for old grants takes some ten milliseconds, so it is done once for so many new ones. */
-const AT_ONCE = 3000
-/** Owners whose count is remembered. */
-const MAX_REMEMBERED = 10_000
+const REFUSAL = `Your agents can't have more grants. There is room for ${MAX_GRANTS.toLocaleString('en')}, and one for many websites counts as several. Revoke some first.`
+/** Looking for old grants takes some ten milliseconds, so this many go at least. */
+const LEAST_FORGOTTEN = 3000
 
 /**
  * Whoever reads a grant that was handed on also reads the one above it, so that one stays for as long. Clients write times
@@ -23,34 +23,36 @@ const FORGET_ENDED = `
       AND NOT EXISTS (
         SELECT 1 FROM vault_access_grants AS child
         WHERE child.owner_user_id = ?1 AND json_extract(child.record_json, '$.parentGrantId') = ended.id)
-    ORDER BY updated_at LIMIT ${AT_ONCE})`
+    ORDER BY updated_at LIMIT ?3)`
+
+/**
+ * Returns for how many the owner's grants count, or those under one agent's name. Two indexes hold all that this needs, so it
+ * takes half a millisecond.
+ */
+export function weighGrants(db: Database, ownerUserId: string, agentId?: string): number {
+  const whose = `FROM vault_access_grants WHERE owner_user_id = ?${agentId === undefined ? '' : ' AND agent_id = ?'}`
+  const count = `SELECT count(*) AS weight ${whose}`
+  const countMore = `SELECT total(octet_length(record_json) / 1000) AS weight ${whose} AND octet_length(record_json) >= 1000`
+  const values = agentId === undefined ? [ownerUserId] : [ownerUserId, agentId]
+  const [weight, more] = [count, countMore].map(
+    (sql) => sharedQuery<{ weight: number }>(db, sql).get(...values)!.weight,
+  )
+  return weight! + more!
+}
+
+export function weightOf(recordJson: string): number {
+  return 1 + Math.floor(Buffer.byteLength(recordJson) / 1000)
+}
 
 export function createGrantLimit(db: Database) {
-  const countAll = query<{ count: number }>(
-    db,
-    'SELECT count(*) AS count FROM vault_access_grants WHERE owner_user_id = ?',
-  )
   const forgetEnded = query(db, FORGET_ENDED)
-  /** How many more grants an owner can store before they are counted again. */
-  const left = new Map<string, number>()
 
-  /** Needs the transaction that stores a new grant. `at` is an ISO time. */
-  return function makeRoom(ownerUserId: string, at: string) {
-    const room = left.get(ownerUserId) || findRoom(ownerUserId, at)
-    if (room <= 0) {
-      throw new StorageLimitError(
-        `Your agents have ${MAX_GRANTS.toLocaleString('en')} grants, the most that is possible. Revoke some first.`,
-      )
-    }
-    if (left.size >= MAX_REMEMBERED) left.clear()
-    left.set(ownerUserId, room - 1)
-  }
-
-  function findRoom(ownerUserId: string, at: string): number {
-    const room = MAX_GRANTS - countAll.get(ownerUserId)!.count
-    if (room > 0) return Math.min(room, AT_ONCE)
-    const { changes: forgotten } = forgetEnded.run(ownerUserId, at)
-    // An account that has far more from before the limit gets below it grant by grant.
-    return forgotten > 0 ? Math.max(room + forgotten, 1) : 0
+  /** Needs the transaction that then stores new grants of this weight together. `at` is an ISO time. */
+  return function makeRoom(ownerUserId: string, weight: number, at: string) {
+    const tooMany = () => weighGrants(db, ownerUserId) + weight - MAX_GRANTS
+    if (tooMany() <= 0) return
+    const { changes: forgotten } = forgetEnded.run(ownerUserId, at, Math.max(weight, LEAST_FORGOTTEN))
+    // An account that has far more from before the limit gets below it with each new grant.
+    if (tooMany() > 0 && forgotten < weight) throw new StorageLimitError(REFUSAL)
   }
 }

@@ -4,9 +4,10 @@ import { cpuMsOf } from '../../../../../../packages/local-agents/test/cpu-time.t
 import type { Database } from '../../../database/open-database.ts'
 import { query } from '../../../database/query.ts'
 import { immediate } from '../../../database/transaction.ts'
+import { finish } from '../../../lib/steps.ts'
 import { adaAndBob } from '../../test/ada-and-bob.ts'
 import { aGrant } from '../../test/records.ts'
-import { createGrantStore, type GrantStore, revokeAllGrants } from './grant-store.ts'
+import { createGrantStore, type GrantFilter, type GrantStore, revokeAllGrants } from './grant-store.ts'
 
 const NOON = Date.parse('2027-01-01T12:00:00.000Z')
 
@@ -160,8 +161,10 @@ it('finds the grants under an agent’s name, also revoked ones when asked', () 
   grants.put('bob', aGrant({ id: 'bobs', ownerUserId: 'bob', target: { type: 'vault', id: 'bobs-home' } }))
   clock += 1
   grants.revoke('ada', 'b')
-  expect(grants.idsOf('ada', 'bot', { withRevoked: false })).toEqual(['a', 'c'])
-  expect(grants.idsOf('ada', 'bot', { withRevoked: true })).toEqual(['b', 'a', 'c'])
+  const found = (filter: GrantFilter) => finish(grants.read('ada', filter)).map(({ id }) => id)
+  expect(found({ agentId: 'bot', withRevoked: false })).toEqual(['a', 'c'])
+  expect(found({ agentId: 'bot' })).toEqual(['b', 'a', 'c'])
+  expect(found({})).toEqual(['b', 'a', 'c', 'others'])
 })
 
 it('counts what was handed on since then, without what was used and has ended', () => {

@@ -11,16 +11,39 @@ import { query, sharedQuery } from '../../../database/query.ts'
 import { joinOrBegin } from '../../../database/transaction.ts'
 import { AccessDeniedError } from '../../../lib/refusals.ts'
 import { assertNextRevision } from '../../../lib/revision-rule.ts'
+import { finish, type Steps } from '../../../lib/steps.ts'
 import { assertGrantTarget } from '../../../records/targets.ts'
 import { LINEAGE_FIELDS } from '../../../validate/agent-records/grant-record.ts'
 import { assertGrantSpend, assertSpendCents } from '../../../validate/agent-records/grant-spend.ts'
 import { isIdTaken } from '../available-id.ts'
-import { createGrantLimit } from './grant-limit.ts'
+import { createGrantLimit, weighGrants, weightOf } from './grant-limit.ts'
 import { assertGrantUpdateOnlyNarrows } from './narrowing.ts'
 
 interface GrantRow {
   record_json: string
 }
+
+interface ListedRow extends GrantRow {
+  rowid: number
+  updated_at: string
+}
+
+/** Whose grants are read. By default those of all agents, and also those that were revoked. */
+export interface GrantFilter {
+  /** The agent's name. */
+  agentId?: string
+  withRevoked?: boolean
+}
+
+/** How many are read at once. They take a millisecond or two. */
+const PART = 200
+/** What a grant takes in memory, with all that is worked out about it. */
+const GRANT_BYTES = 4000
+
+/** In the order of the rows, which an index has by their status. */
+const findPartSql = (ofAgent: string) => `
+  SELECT rowid, updated_at, record_json FROM vault_access_grants
+  WHERE owner_user_id = ? ${ofAgent} AND status = ? AND rowid > ? ORDER BY rowid LIMIT ${PART}`
 
 const SAVE_GRANT = `
   INSERT INTO vault_access_grants (
@@ -74,8 +97,7 @@ export type GrantStore = ReturnType<typeof createGrantStore>
 export interface AgentGrants {
   readonly db: Database
   listAgentGrants: GrantStore['list']
-  listAgentGrantIds: GrantStore['idsOf']
-  listAllAgentGrantIds: GrantStore['allIds']
+  readAgentGrants: GrantStore['read']
   getAgentGrant: GrantStore['get']
   putAgentGrant: GrantStore['put']
   putStagedAgentGrants: GrantStore['putStaged']
@@ -85,20 +107,6 @@ export interface AgentGrants {
 }
 
 export function createGrantStore(db: Database, now: () => number) {
-  const findAll = query<GrantRow>(
-    db,
-    'SELECT record_json FROM vault_access_grants WHERE owner_user_id = ? ORDER BY updated_at DESC, id',
-  )
-  const findAllIds = query<{ id: string }>(
-    db,
-    'SELECT id FROM vault_access_grants WHERE owner_user_id = ? ORDER BY updated_at DESC, id',
-  )
-  const idsOfAgent = 'SELECT id FROM vault_access_grants WHERE owner_user_id = ? AND agent_id = ?'
-  const findActiveOfAgent = query<{ id: string }>(
-    db,
-    `${idsOfAgent} AND status = 'active' ORDER BY updated_at DESC, id`,
-  )
-  const findAllOfAgent = query<{ id: string }>(db, `${idsOfAgent} ORDER BY updated_at DESC, id`)
   const find = query<GrantRow>(db, 'SELECT record_json FROM vault_access_grants WHERE id = ? AND owner_user_id = ?')
   const save = query(db, SAVE_GRANT)
   const findChildren = query<{ id: string }>(
@@ -110,19 +118,27 @@ export function createGrantStore(db: Database, now: () => number) {
   const saveUse = query(db, COUNT_USE)
   const makeRoom = createGrantLimit(db)
 
-  /** Returns the owner's grants, the last changed first. */
+  /** Returns the owner's grants, or those under one agent's name, the last changed first. */
+  function* read(ownerUserId: string, { agentId, withRevoked = true }: GrantFilter = {}): Steps<AccessGrant[]> {
+    yield GRANT_BYTES * weighGrants(db, ownerUserId, agentId)
+    const [ofAgent, whose] = agentId === undefined ? ['', [ownerUserId]] : ['AND agent_id = ?', [ownerUserId, agentId]]
+    const findNext = sharedQuery<ListedRow>(db, findPartSql(ofAgent))
+    // By their rows, since one comes twice that is revoked meanwhile.
+    const found = new Map<number, { changedAt: string; grant: AccessGrant }>()
+    for (const status of withRevoked ? ['active', 'revoked'] : ['active']) {
+      let rows: ListedRow[] = []
+      do {
+        rows = findNext.all(...whose, status, rows.at(-1)?.rowid ?? 0)
+        for (const row of rows) found.set(row.rowid, { changedAt: row.updated_at, grant: recordOf(row) })
+        yield
+      } while (rows.length === PART)
+    }
+    return [...found.values()].sort(lastChangedFirst).map(({ grant }) => grant)
+  }
+
+  /** The same at once. */
   function list(ownerUserId: string): AccessGrant[] {
-    return findAll.all(ownerUserId).map(recordOf)
-  }
-
-  /** Returns the ids of the grants under one agent's name, in the order of `list`. */
-  function idsOf(ownerUserId: string, agentId: string, { withRevoked }: { withRevoked: boolean }): string[] {
-    return (withRevoked ? findAllOfAgent : findActiveOfAgent).all(ownerUserId, agentId).map(({ id }) => id)
-  }
-
-  /** Returns the ids of the owner's grants, in the order of `list`. */
-  function allIds(ownerUserId: string): string[] {
-    return findAllIds.all(ownerUserId).map(({ id }) => id)
+    return finish(read(ownerUserId))
   }
 
   function get(ownerUserId: string, grantId: string): AccessGrant | null {
@@ -141,7 +157,7 @@ export function createGrantStore(db: Database, now: () => number) {
    */
   function putStaged(ownerUserId: string, agentId: string, { table, count }: { table: string; count: number }) {
     const at = isoNow()
-    for (let left = count; left > 0; left--) makeRoom(ownerUserId, at)
+    makeRoom(ownerUserId, count, at)
     query(
       db,
       `INSERT INTO vault_access_grants
@@ -173,13 +189,14 @@ export function createGrantStore(db: Database, now: () => number) {
       throw new AccessDeniedError('child grants require delegation')
     }
     assertNextRevision(stored?.revision ?? 0, ifRevision, record.revision)
+    const recordJson = JSON.stringify(record)
     if (stored) {
       if (record.usedCount !== stored.usedCount) throw new AccessDeniedError('grant use count is server managed')
       assertGrantUpdateOnlyNarrows(stored, record)
     } else if (record.usedCount !== 0) {
       throw new AccessDeniedError('new grant must start unused')
     } else {
-      makeRoom(ownerUserId, isoNow())
+      makeRoom(ownerUserId, weightOf(recordJson), isoNow())
     }
 
     save.run(
@@ -193,7 +210,7 @@ export function createGrantStore(db: Database, now: () => number) {
       record.expiresAt ?? null,
       record.target.type,
       record.target.id,
-      JSON.stringify(record),
+      recordJson,
       isoNow(),
     )
     if (record.status === 'revoked') revokeDescendants(ownerUserId, record.id, record.updatedAt)
@@ -243,7 +260,7 @@ export function createGrantStore(db: Database, now: () => number) {
 
   const isoNow = () => new Date(now()).toISOString()
 
-  return { list, allIds, idsOf, get, put, putStaged, putChild, revoke, revokeDescendants, countBelow, countUse }
+  return { read, list, get, put, putStaged, putChild, revoke, revokeDescendants, countBelow, countUse }
 }
 
 /** Revokes many grants at once, with all that was handed on from them. `at` is an ISO time. */
@@ -266,6 +283,13 @@ export function revokeGrantsOfName(db: Database, ownerUserId: string, agentId: s
 /** Revokes the owner's active grants and returns how many there were. `at` is an ISO time. */
 export function revokeAllGrants(db: Database, ownerUserId: string, at: string): number {
   return query(db, REVOKE_ACTIVE).run(at, ownerUserId).changes
+}
+
+type Changed = { changedAt: string; grant: Pick<AccessGrant, 'id'> }
+
+function lastChangedFirst(one: Changed, other: Changed): number {
+  if (one.changedAt !== other.changedAt) return one.changedAt < other.changedAt ? 1 : -1
+  return one.grant.id < other.grant.id ? -1 : 1
 }
 
 function recordOf({ record_json }: GrantRow): AccessGrant {

@@ -1,25 +1,18 @@
-import type { IncomingMessage } from 'node:http'
 import type { AccessGrant } from '@orvane-tavra/agent-broker'
-import { countedAs } from '../../../http/callers.ts'
-import { hold } from '../../../http/held-memory.ts'
-import { keepTurn } from '../../../http/turns.ts'
 import { once, remember } from '../../../lib/remember.ts'
+import { finish, type Steps } from '../../../lib/steps.ts'
 import { vaultOfTarget } from '../../../records/targets.ts'
 import type { AgentCredentials } from '../credentials/agent-credentials.ts'
 import { type DecisionLookups, liveInstallsOf } from '../decision/decision-lookups.ts'
 import type { DecisionSources } from '../decision/use-decision.ts'
-import type { AgentGrants } from '../grants/grant-store.ts'
+import type { AgentGrants, GrantFilter } from '../grants/grant-store.ts'
 import { accountSignedOnly } from '../intent-keys/signed-only.ts'
 import { grantLineage } from '../lineage/child-grants.ts'
 import { type LimitsLeft, readLimitsLeft } from './snapshot/limits-left.ts'
 import { createSnapshotPassports, type SnapshotPassports } from './snapshot/snapshot-passports.ts'
 
-/** They take some ten milliseconds. */
-const GRANTS_AT_ONCE = 2000
-/** They take a millisecond or two. */
-const GRANTS_IN_A_PART = 200
-/** What a grant takes in memory, with what is worked out about it. */
-const GRANT_BYTES = 4000
+/** Looking up to which installs they belong takes a millisecond or two. */
+const GRANTS_AT_ONCE = 1000
 /** An account can have a hundred thousand items. */
 const MAX_PLACES = 20_000
 
@@ -44,11 +37,11 @@ export interface AccessSources extends DecisionSources {
 export interface AccessContext extends DecisionLookups {
   readonly accountId: string
   /** The last changed first. */
-  grants(): readonly AccessGrant[]
+  readonly grants: readonly AccessGrant[]
   /** Returns the grants under which the install may use something, or could before they ended. The last changed first. */
   grantsOf(agentUid: string): readonly AccessGrant[]
-  /** Returns the installs by the ids of the grants that belong to them. */
-  bindings(): ReadonlyMap<string, string>
+  /** The installs by the ids of the grants that belong to them. */
+  readonly bindings: ReadonlyMap<string, string>
   /** Returns the newest install of an agent of this name, whether or not it works. */
   lastInstallOf(agentId: string): string | undefined
   /** The installs that are connected through the hosted endpoint. */
@@ -66,22 +59,43 @@ interface GivenGrants {
   bindings: ReadonlyMap<string, string>
 }
 
-/** Without `given`, the account's grants are read when they are first needed. */
-export function createAccessContext(sources: AccessSources, accountId: string, given?: GivenGrants): AccessContext {
+/** `filter` is for an answer about one agent, which needs only the grants under its name. */
+export function* readAccessContext(
+  sources: AccessSources,
+  accountId: string,
+  filter?: GrantFilter,
+): Steps<AccessContext> {
+  const { store, credentials } = sources
+  const grants = yield* store.readAgentGrants(accountId, filter)
+  const bindings = new Map<string, string>()
+  for (let start = 0; credentials && start < grants.length; start += GRANTS_AT_ONCE) {
+    const ids = grants.slice(start, start + GRANTS_AT_ONCE).map(({ id }) => id)
+    for (const [id, agentUid] of credentials.grantBindings(accountId, ids)) bindings.set(id, agentUid)
+    yield
+  }
+  return contextOf(sources, accountId, { grants, bindings })
+}
+
+/** The same at once. */
+export function createAccessContext(sources: AccessSources, accountId: string): AccessContext {
+  return finish(readAccessContext(sources, accountId))
+}
+
+/** Returns a snapshot in which the account has no other grant. Enough for whoever asks about this one alone. */
+export function contextOfGrant(sources: AccessSources, grant: AccessGrant): AccessContext {
+  const { ownerUserId, id } = grant
+  const bindings = sources.credentials?.grantBindings(ownerUserId, [id]) ?? new Map<string, string>()
+  return contextOf(sources, ownerUserId, { grants: [grant], bindings })
+}
+
+function contextOf(sources: AccessSources, accountId: string, { grants, bindings }: GivenGrants): AccessContext {
   const { store, credentials } = sources
   const now = sources.now()
-  const grants = once(() => given?.grants ?? store.listAgentGrants(accountId))
-  const grantsById = once(() => new Map(grants().map((grant) => [grant.id, grant])))
-  const bindings = once(() => {
-    const ids = () => grants().map(({ id }) => id)
-    return given?.bindings ?? credentials?.grantBindings(accountId, ids()) ?? new Map<string, string>()
-  })
+  const grantsById = once(() => new Map(grants.map((grant) => [grant.id, grant])))
   // With their places in the list. Worked out once: looking for each install's grants would take the square of the time.
   const grantsByHolder = once(() => {
-    const usable = grants()
-      .entries()
-      .filter(([, { operations }]) => operations.includes('USE'))
-    return Map.groupBy(usable, ([, { id, agentId }]) => bindings().get(id) ?? nameKey(agentId))
+    const usable = grants.entries().filter(([, { operations }]) => operations.includes('USE'))
+    return Map.groupBy(usable, ([, { id, agentId }]) => bindings.get(id) ?? nameKey(agentId))
   })
   const connections = once(() => readConnections(sources, accountId))
   const passports = createSnapshotPassports(sources.passports, accountId)
@@ -119,53 +133,13 @@ export function createAccessContext(sources: AccessSources, accountId: string, g
     grantBoundTo(grantId) {
       // One that isn't in the snapshot may belong to an install all the same.
       const isListed = grantsById().has(grantId)
-      return (isListed ? bindings().get(grantId) : credentials?.grantBoundTo(accountId, grantId)) ?? null
+      return (isListed ? bindings.get(grantId) : credentials?.grantBoundTo(accountId, grantId)) ?? null
     },
     liveInstallsOf: remember((agentId: string) => liveInstallsOf(credentials, accountId, agentId)),
     lineage: remember((grant: AccessGrant) => grantLineage(readGrant, accountId, grant)),
     vaultOf: (type, id) => placesOf(type)(id),
     passportRule: passports.rule,
   }
-}
-
-/**
- * Returns the same with the grants read in parts, with a turn for other requests after each: an account can have tens of
- * thousands. `agentId` is for an answer about one agent, which needs only the grants under its name.
- */
-export async function readAccessContext(
-  sources: AccessSources,
-  accountId: string,
-  request: IncomingMessage,
-  agentId?: string,
-): Promise<AccessContext> {
-  const { store, credentials } = sources
-  const { group } = countedAs(request)
-  const ids =
-    agentId === undefined
-      ? store.listAllAgentGrantIds(accountId)
-      : store.listAgentGrantIds(accountId, agentId, { withRevoked: true })
-  // A client that is slow to take the answer keeps the snapshot in memory.
-  hold(request, ids.length * GRANT_BYTES, group)
-  // Reading them all at once takes half as long.
-  if (agentId === undefined && ids.length <= GRANTS_AT_ONCE) return createAccessContext(sources, accountId)
-  const grants: AccessGrant[] = []
-  const bindings = new Map<string, string>()
-  for (const [index, id] of ids.entries()) {
-    if (index % GRANTS_IN_A_PART === GRANTS_IN_A_PART - 1) await keepTurn(request)
-    const grant = store.getAgentGrant(accountId, id)
-    if (!grant) continue
-    grants.push(grant)
-    const agentUid = credentials?.grantBoundTo(accountId, id)
-    if (agentUid) bindings.set(id, agentUid)
-  }
-  return createAccessContext(sources, accountId, { grants, bindings })
-}
-
-/** Returns a snapshot in which the account has no other grant. Enough for whoever asks about this one alone. */
-export function contextOfGrant(sources: AccessSources, grant: AccessGrant): AccessContext {
-  const { ownerUserId, id } = grant
-  const bindings = sources.credentials?.grantBindings(ownerUserId, [id]) ?? new Map<string, string>()
-  return createAccessContext(sources, ownerUserId, { grants: [grant], bindings })
 }
 
 function readConnections({ store, credentials, now }: AccessSources, accountId: string) {

@@ -1,5 +1,6 @@
 import type { GrantTarget } from '@orvane-tavra/agent-broker'
-import { type AccessContext, type AccessSources, createAccessContext } from './access-context.ts'
+import { finish, type Steps } from '../../../lib/steps.ts'
+import { type AccessContext, type AccessSources, readAccessContext } from './access-context.ts'
 import type { AccessDecision } from './access-decision.ts'
 import { mergeCredentialContexts } from './credential-contexts.ts'
 import { type InstallAccess, installAccess } from './install-access.ts'
@@ -19,21 +20,16 @@ export interface DescribedInstall {
   includeGrantDecisions?: boolean
 }
 
-/**
- * Returns a row for each target that the install's grants or its passport name. A row is worked out when it is asked for.
- */
-export function* describeAccess(sources: AccessSources, asked: DescribedInstall): Generator<AccessRow, void> {
-  for (const row of accessRowsInSteps(sources, asked)) if (row) yield row
+/** Returns a row for each target that the install's grants or its passport name. */
+export function describeAccess(sources: AccessSources, asked: DescribedInstall): AccessRow[] {
+  return finish(describeAccessInSteps(sources, asked))
 }
 
-/** The same, for a list that is sent in pieces: where it has no row, others may go on. */
-export function* accessRowsInSteps(
-  sources: AccessSources,
-  asked: DescribedInstall,
-): Generator<AccessRow | undefined, void> {
+export function* describeAccessInSteps(sources: AccessSources, asked: DescribedInstall): Steps<AccessRow[]> {
   const { accountId, agentUid, hosted = null, includeGrantDecisions = false } = asked
-  const context = asked.context ?? createAccessContext(sources, accountId)
+  const context = asked.context ?? (yield* readAccessContext(sources, accountId))
   const access = accessOf(sources, context, agentUid, hosted)
+  const rows: AccessRow[] = []
   for (const target of access.targets()) {
     const grants = access.grantsFor(target)
     const row: AccessRow = {
@@ -46,8 +42,10 @@ export function* accessRowsInSteps(
     if (includeGrantDecisions) {
       row.grantDecisions = grants.map((grant) => ({ grantId: grant.id, ...access.decideGrant(grant, target) }))
     }
-    yield row
+    rows.push(row)
+    yield
   }
+  return rows
 }
 
 /** Returns what an install may use through one of its connections, or with `hosted` null through all that it has. */

@@ -6,14 +6,15 @@
  */
 import type { AccessGrant } from '@orvane-tavra/agent-broker'
 import type { AgentGrantView } from '@orvane-tavra/web-core/records'
-import { json } from '../../../http/answers.ts'
+import { type Answer, json } from '../../../http/answers.ts'
 import { type ApiRoute, type CallerRequest, readCallerJson } from '../../../http/api-request.ts'
 import { type Principal, USER_AND_OWN_AGENT, USER_ONLY } from '../../../http/callers.ts'
-import { recordsInPieces } from '../../../http/json-in-pieces.ts'
+import { inTurns } from '../../../http/in-turns.ts'
+import { largeJson } from '../../../http/json-in-pieces.ts'
 import { route } from '../../../http/routes.ts'
-import { inTurns, keepTurn } from '../../../http/turns.ts'
 import { writeRequest } from '../../../http/write-request.ts'
 import { NotFoundError } from '../../../lib/refusals.ts'
+import type { Steps } from '../../../lib/steps.ts'
 import { assertAgentGrantRecord } from '../../../validate/agent-records/grant-record.ts'
 import type { AgentCredentials } from '../credentials/agent-credentials.ts'
 import { optsInToApprovalContract } from '../decision/approval-contract.ts'
@@ -21,7 +22,7 @@ import type { PassportRules } from '../decision/decision-lookups.ts'
 import { ownRecords } from '../own-records.ts'
 import type { ApprovalPosture } from '../posture/agent-shield-approval.ts'
 import { type AccessContext, type AccessSources, contextOfGrant, readAccessContext } from './access-context.ts'
-import { accessRowsInSteps } from './access-rows.ts'
+import { describeAccessInSteps } from './access-rows.ts'
 import { grantViews, withoutLabels } from './grant-view.ts'
 
 interface GrantServices {
@@ -44,46 +45,54 @@ export const grantRoutes: readonly ApiRoute<GrantServices>[] = [
   route('GET',  '/api/agent/v1/passports/:id/access',  USER_ONLY,          readInstallAccess),
 ]
 
-async function listGrants(asked: GrantRequest) {
-  const { principal, agentCredentials, request } = asked
+function listGrants(asked: GrantRequest) {
+  return inTurns(asked.request, answerGrants(asked))
+}
+
+function* answerGrants(asked: GrantRequest): Steps<Answer> {
+  const { principal, agentCredentials } = asked
   const agentId = principal.kind === 'agent' ? principal.agentId : undefined
-  const context = await readAccessContext(sourcesOf(asked), principal.userId, request, agentId)
-  const grants = ownRecords(principal, context.grants(), context.grantBoundTo)
-  const views = await viewAll(asked, context, grants)
+  const context = yield* readAccessContext(sourcesOf(asked), principal.userId, { agentId })
+  const grants = ownRecords(principal, context.grants, context.grantBoundTo)
+  const views = yield* viewAll(asked, context, grants)
   // Agents never learn which other installs there are.
-  const bindings = principal.kind === 'user' && agentCredentials ? Object.fromEntries(context.bindings()) : undefined
-  return recordsInPieces(
-    { bindings },
-    grants.values().map((grant) => views.get(grant)),
-  )
+  const bindings = principal.kind === 'user' && agentCredentials ? Object.fromEntries(context.bindings) : undefined
+  return yield* largeJson(200, { bindings, records: grants.map((grant) => views.get(grant)) })
 }
 
 /** Takes the grants of one install after the other, so that what they share is worked out once. */
-async function viewAll(asked: GrantRequest, context: AccessContext, grants: readonly AccessGrant[]) {
+function* viewAll(
+  asked: GrantRequest,
+  context: AccessContext,
+  grants: readonly AccessGrant[],
+): Steps<Map<AccessGrant, AgentGrantView>> {
   const viewOf = viewsOf(asked, context)
   const views = new Map<AccessGrant, AgentGrantView>()
   const holderOf = ({ id, agentId }: AccessGrant) => context.grantBoundTo(id) ?? agentId
   for (const ofHolder of Map.groupBy(grants, holderOf).values()) {
     for (const grant of ofHolder) {
-      views.set(grant, await inTurns(asked.request, viewOf(grant)))
-      await keepTurn(asked.request)
+      views.set(grant, yield* viewOf(grant))
+      yield
     }
   }
   return views
 }
 
-async function readGrant(asked: GrantRequest, grantId: string) {
+function readGrant(asked: GrantRequest, grantId: string) {
   const { principal, store, agentCredentials, request } = asked
   const grant = store.getAgentGrant(principal.userId, grantId)
   // Another agent's grant looks like one that doesn't exist.
   if (!grant || !isShownTo(principal, grant, agentCredentials)) throw new NotFoundError()
+  return inTurns(request, answerGrant(asked, grant))
+}
+
+function* answerGrant(asked: GrantRequest, grant: AccessGrant): Steps<Answer> {
   const sources = sourcesOf(asked)
+  const { target, ownerUserId, agentId } = grant
   // Agents read a grant before each use. One for an item is decided by itself, without the other grants of its agent.
-  const context =
-    grant.target.type === 'item'
-      ? contextOfGrant(sources, grant)
-      : await readAccessContext(sources, principal.userId, request, grant.agentId)
-  return json(200, { record: await inTurns(request, viewsOf(asked, context)(grant)) })
+  const isAlone = target.type === 'item'
+  const context = isAlone ? contextOfGrant(sources, grant) : yield* readAccessContext(sources, ownerUserId, { agentId })
+  return json(200, { record: yield* viewsOf(asked, context)(grant) })
 }
 
 /** An agent that reads a grant under its name keeps it: no other install of that name sees it from then on. */
@@ -105,12 +114,17 @@ function revokeGrant({ principal, store }: GrantRequest, grantId: string) {
   return json(200, store.revokeAgentGrant(principal.userId, grantId))
 }
 
-async function readInstallAccess(asked: GrantRequest, agentUid: string) {
+function readInstallAccess(asked: GrantRequest, agentUid: string) {
+  return inTurns(asked.request, answerInstallAccess(asked, agentUid))
+}
+
+function* answerInstallAccess(asked: GrantRequest, agentUid: string): Steps<Answer> {
   const accountId = asked.principal.userId
   const sources = sourcesOf(asked)
-  const install = asked.agentCredentials?.install(accountId, agentUid)
-  const context = await readAccessContext(sources, accountId, asked.request, install?.agentId ?? '')
-  return recordsInPieces({ version: 1 }, accessRowsInSteps(sources, { accountId, agentUid, context }))
+  const { agentId = '' } = asked.agentCredentials?.install(accountId, agentUid) ?? {}
+  const context = yield* readAccessContext(sources, accountId, { agentId })
+  const records = yield* describeAccessInSteps(sources, { accountId, agentUid, context })
+  return yield* largeJson(200, { version: 1, records })
 }
 
 function viewsOf(asked: GrantRequest, context: AccessContext) {

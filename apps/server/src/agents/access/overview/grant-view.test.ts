@@ -112,7 +112,7 @@ it('shows the grants of an agent without going through all of them for each of i
     return context.vaultOf(type, id)
   }
   const view = grantViews(ada.sources, { ...context, vaultOf }, { principal: owner, knowsApprovals: true })
-  const reasons = new Set(context.grants().map((grant) => finish(view(grant)).accessReason))
+  const reasons = new Set(context.grants.map((grant) => finish(view(grant)).accessReason))
   expect(reasons).toEqual(new Set(['install_retired']))
   expect(looked).toBeLessThan(200 * 5)
 })

@@ -9,6 +9,7 @@ import { anItem } from '../../../store/test/records.ts'
 import { aGrant } from '../../test/records.ts'
 import { AgentCredentials } from '../credentials/agent-credentials.ts'
 import { deletePassports } from '../delete-access.ts'
+import { MAX_GRANTS } from '../grants/grant-limit.ts'
 import { AgentPassports } from './agent-passports.ts'
 import { adaAndHerAgent, fresh, type Rule, rowOf, stale, stored } from './test/ada-and-her-agent.ts'
 
@@ -19,6 +20,7 @@ beforeEach(() => {
 afterEach(() => ada.store.close())
 
 const grants = () => ada.store.listAgentGrants('ada')
+const stagedTables = () => query(ada.store.db, 'SELECT name FROM sqlite_temp_schema').all()
 
 /** Returns what a save is refused with, and makes sure that it has changed nothing. */
 function refusalOf(save: () => unknown) {
@@ -62,6 +64,20 @@ describe('a save', () => {
     expect(ada.save(['item login-1 never']).version).toBe(2)
   })
 
+  it('makes as many grants as there is room for, and not one more', () => {
+    const { db } = ada.store
+    const others = JSON.stringify(Array(MAX_GRANTS - 2).fill(0))
+    const insert = `
+      INSERT INTO vault_access_grants
+      SELECT key, 'ada', 'bot', 1, 'active', 0, 10, NULL, 'vault', 'personal', '{}', '' FROM json_each(?)`
+    db.prepare(insert).run(others)
+    expect(refusalOf(() => ada.save(['item login-1 ask', 'item login-2 ask', 'item login-3 ask']))).toContain(
+      'room for',
+    )
+    ada.save(['item login-1 ask', 'item login-2 ask', 'item login-3 never'])
+    expect(query(db, 'SELECT count(*) AS count FROM vault_access_grants').get()).toEqual({ count: MAX_GRANTS })
+  })
+
   it('of the same rows in another order changes nothing, and takes no fresh sign-in', () => {
     const { createdAt } = ada.save(['item login-1 allowed', 'vault personal ask'])
     ada.clock.advance(1000)
@@ -79,10 +95,13 @@ describe('a save', () => {
         )
         .run()
     const body = { version: 1, rows: [rowOf('item login-1 ask')], baseVersion: 1 }
-    const saved = finish(ada.passports.saveInSteps(fresh, 'one', body, use))
+    const saving = ada.passports.saveInSteps(fresh, 'one', body)
+    while (stagedTables().length === 0) saving.next()
+    use()
+    const saved = finish(saving)
     expect(saved.grants).toMatchObject([{ approvalMode: 'per_use', maxUses: 9993 }])
     expect(ada.store.getAgentGrant('ada', grant!.id)).toMatchObject({ status: 'revoked', usedCount: 7 })
-    expect(query(ada.store.db, 'SELECT name FROM sqlite_temp_schema').all()).toEqual([])
+    expect(stagedTables()).toEqual([])
   })
 
   it('makes a grant of the install for each row that allows or asks, in the order of the rows', () => {

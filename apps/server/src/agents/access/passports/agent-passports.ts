@@ -60,15 +60,10 @@ export class AgentPassports implements PassportRules {
     return finish(this.saveInSteps(session, agentUid, body))
   }
 
-  /** The same for a passport that can be large. `beforeWrite` is called just before it is stored, and may throw to refuse. */
-  saveInSteps(
-    session: AccountSession | null,
-    agentUid: string,
-    body: unknown,
-    beforeWrite: () => unknown = () => {},
-  ): Steps<SavedPassport> {
+  /** The same for a passport that can be large. */
+  saveInSteps(session: AccountSession | null, agentUid: string, body: unknown): Steps<SavedPassport> {
     if (!session) throw new AuthError('a signed-in person must change a passport', 403, 'forbidden_principal')
-    return this.#save(session, agentUid, readSaveRequest(body), beforeWrite)
+    return this.#save(session, agentUid, readSaveRequest(body))
   }
 
   // For the decision about a use

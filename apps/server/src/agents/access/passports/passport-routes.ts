@@ -1,13 +1,14 @@
 /** The routes of passports. Without accounts there are no installs, and so no passports. */
-import { json } from '../../../http/answers.ts'
+import type { SavedPassport } from '@orvane-tavra/web-core/records'
+import { type Answer, json } from '../../../http/answers.ts'
 import { type ApiRoute, type CallerRequest, sessionOf } from '../../../http/api-request.ts'
 import { readJson } from '../../../http/bodies.ts'
-import { countedAs, USER_ONLY } from '../../../http/callers.ts'
+import { USER_ONLY } from '../../../http/callers.ts'
+import { inTurns } from '../../../http/in-turns.ts'
 import { jsonInPieces, largeJson } from '../../../http/json-in-pieces.ts'
-import { watchWork } from '../../../http/long-work.ts'
 import { route } from '../../../http/routes.ts'
-import { inTurns } from '../../../http/turns.ts'
 import { NotFoundError } from '../../../lib/refusals.ts'
+import type { Steps } from '../../../lib/steps.ts'
 import type { AgentPassports } from './agent-passports.ts'
 import { MAX_PASSPORT_ROWS } from './saving/passport-request.ts'
 
@@ -37,11 +38,10 @@ async function savePassport(asked: PassportRequest, agentUid: string) {
   const { request, passports } = asked
   if (!passports) throw new NotFoundError()
   const body = await readJson(request, MAX_BYTES, MAX_VALUES)
-  const saving = passports.saveInSteps(sessionOf(asked), agentUid, body, () => {
-    // The session may have ended while a large passport was made ready.
-    sessionOf(asked)
-    watchWork(countedAs(request).group)
-  })
-  const record = await inTurns(request, saving)
-  return largeJson(record.unchanged ? 200 : 201, { version: 1, record })
+  return inTurns(request, answerSaved(passports.saveInSteps(sessionOf(asked), agentUid, body)))
+}
+
+function* answerSaved(saving: Steps<SavedPassport>): Steps<Answer> {
+  const record = yield* saving
+  return yield* largeJson(record.unchanged ? 200 : 201, { version: 1, record })
 }

@@ -18,6 +18,7 @@ const append = (...events: Partial<VaultAuditEvent>[]) => {
   for (const event of events) log.append('ada', anAuditEvent(event))
 }
 const listed = (filter: number | AuditFilter) => log.list('ada', filter).map(({ id }) => id)
+const partsOf = (filter: AuditFilter) => [...log.read('ada', filter)].length
 
 it("takes each event once, and only the owner's", () => {
   append({})
@@ -70,10 +71,14 @@ it('finds the few events that stand behind thousands of others in parts, none of
   )
   append({ id: 'last' })
   for (const filter of [{ result: 'running' }, { result: 'running', agent: 'bot' }]) {
-    const parts = [...log.listParts('ada', filter)].map((part) => part.map(({ id }) => id))
-    expect(parts).toEqual([['last'], [], ['second', 'first']])
-    expect([...log.listParts('ada', { ...filter, limit: 1 })]).toHaveLength(1)
+    expect(listed(filter)).toEqual(['last', 'second', 'first'])
+    expect(partsOf(filter)).toBe(3)
+    expect(partsOf({ ...filter, limit: 1 })).toBe(1)
   }
+  // Whoever sees only some of the events has each of them read, so these parts are shorter.
+  const isOwn = ({ status }: VaultAuditEvent) => status === 'running'
+  const own = { agent: 'bot', limit: 2, isOwn }
+  expect([partsOf(own), listed(own)]).toEqual([26, ['last', 'second']])
 })
 
 describe('who asked for an approval', () => {

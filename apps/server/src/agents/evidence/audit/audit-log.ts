@@ -8,13 +8,15 @@ import { countRecord } from '../../../database/daily-growth.ts'
 import type { Database } from '../../../database/open-database.ts'
 import { query } from '../../../database/query.ts'
 import { AccessDeniedError, RevisionConflictError } from '../../../lib/refusals.ts'
+import { finish, type Steps } from '../../../lib/steps.ts'
 import { isIdTaken } from '../../access/available-id.ts'
 
 export const DEFAULT_LIMIT = 100
 export const MAX_LIMIT = 500
 
-/** How many events are gone through at once. That takes about a millisecond. */
+/** How many events are gone through at once. That takes about a millisecond, or two where each has to be read. */
 const PART = 10_000
+const PART_IF_READ = 1000
 
 const INSERT = `
   INSERT INTO vault_agent_audit (id, owner_user_id, grant_id, run_id, event_type, record_json, created_at)
@@ -25,8 +27,7 @@ export type AuditLog = ReturnType<typeof createAuditLog>
 /** The log as the store has it. */
 export interface AgentAudit {
   appendAgentAudit: AuditLog['append']
-  listAgentAudit: AuditLog['list']
-  listAgentAuditParts: AuditLog['listParts']
+  readAgentAudit: AuditLog['read']
 }
 
 export interface AuditFilter {
@@ -38,6 +39,10 @@ export interface AuditFilter {
   from?: string | null
   to?: string | null
   limit?: number
+  /**
+   * For whoever may see only some of the events. The limit is for these: otherwise gaps would tell how many others there are.
+   */
+  isOwn?: (event: VaultAuditEvent) => boolean
 }
 
 export function createAuditLog(db: Database) {
@@ -54,45 +59,45 @@ export function createAuditLog(db: Database) {
     return { record }
   }
 
-  /** Returns the newest events, as many as the limit allows. A number stands for a filter with only that limit. */
-  function list(ownerUserId: string, filter: number | AuditFilter = {}): VaultAuditEvent[] {
-    return [...listParts(ownerUserId, typeof filter === 'number' ? { limit: filter } : filter)].flat()
-  }
-
-  /**
-   * Returns the same in parts, between which other work may run. What the filter asks for may stand behind millions of other
-   * events.
-   */
-  function* listParts(
-    ownerUserId: string,
-    { limit, agent, ...wanted }: AuditFilter,
-  ): Generator<VaultAuditEvent[], void> {
+  /** Returns the newest events, as many as the limit allows. What the filter asks for may stand behind millions of others. */
+  function* read(ownerUserId: string, { limit, agent, isOwn, ...wanted }: AuditFilter = {}): Steps<VaultAuditEvent[]> {
     // What an agent has done stands together in an index, so only that is gone through. SQLite would take the other one.
     const log = `vault_agent_audit INDEXED BY idx_vault_agent_audit_owner_${agent ? 'agent' : 'seq'}`
     const ofAgent = conditionsOf({ agent })
     const conditions = [...ofAgent, ...conditionsOf(wanted)]
     const find = query<{ record_json: string }>(
       db,
-      `SELECT record_json FROM ${log} WHERE ${whereOf(conditions)} AND seq >= ? ORDER BY seq DESC LIMIT ?`,
+      `SELECT record_json FROM ${log} WHERE ${whereOf(conditions)} AND seq >= ? ORDER BY seq DESC`,
     )
+    const part = isOwn ? PART_IF_READ : PART
     const findStart = query<{ seq: number }>(
       db,
-      `SELECT seq FROM ${log} WHERE ${whereOf(ofAgent)} ORDER BY seq DESC LIMIT 1 OFFSET ${PART - 1}`,
+      `SELECT seq FROM ${log} WHERE ${whereOf(ofAgent)} ORDER BY seq DESC LIMIT 1 OFFSET ${part - 1}`,
     )
     const valuesOf = (all: typeof conditions) => all.map(({ value }) => value)
 
-    let left = rowLimit(limit)
+    const events: VaultAuditEvent[] = []
+    const most = rowLimit(limit)
     let end = Number.MAX_SAFE_INTEGER
-    while (left > 0 && end > 0) {
+    while (events.length < most && end > 0) {
       const start = findStart.get(ownerUserId, end, ...valuesOf(ofAgent))?.seq ?? 0
-      const rows = find.all(ownerUserId, end, ...valuesOf(conditions), start, left)
-      yield rows.map(({ record_json }) => ({ channel: null, ...JSON.parse(record_json) }))
-      left -= rows.length
+      for (const { record_json } of find.iterate(ownerUserId, end, ...valuesOf(conditions), start)) {
+        const event: VaultAuditEvent = { channel: null, ...JSON.parse(record_json) }
+        if (!isOwn || isOwn(event)) events.push(event)
+        if (events.length === most) break
+      }
       end = start
+      yield
     }
+    return events
   }
 
-  return { append, list, listParts }
+  /** The same at once. A number stands for a filter with only that limit. */
+  function list(ownerUserId: string, filter: number | AuditFilter = {}): VaultAuditEvent[] {
+    return finish(read(ownerUserId, typeof filter === 'number' ? { limit: filter } : filter))
+  }
+
+  return { append, read, list }
 }
 
 function whereOf(conditions: readonly { sql: string }[]): string {

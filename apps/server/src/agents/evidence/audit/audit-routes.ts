@@ -1,11 +1,12 @@
 /** The routes of the audit log. Older clients also write to it, under a person's session. */
 import type { VaultAuditEvent } from '@orvane-tavra/agent-broker'
 import type { Database } from '../../../database/open-database.ts'
-import { json } from '../../../http/answers.ts'
+import { type Answer, json } from '../../../http/answers.ts'
 import { type ApiRoute, type CallerRequest, readCallerJson } from '../../../http/api-request.ts'
 import { type AgentPrincipal, LEGACY_USER, USER_AND_OWN_AGENT } from '../../../http/callers.ts'
+import { inTurns } from '../../../http/in-turns.ts'
 import { route } from '../../../http/routes.ts'
-import { keepTurn } from '../../../http/turns.ts'
+import type { Steps } from '../../../lib/steps.ts'
 import { AUDIT_STATUSES, assertVaultAuditEvent } from '../../../validate/agent-records/audit-event.ts'
 import { assertOneOf, assertOpaqueId, isPlainObject, ValidationError } from '../../../validate/checks.ts'
 import { AGENT_CHANNELS, type AgentCredentials } from '../../access/credentials/agent-credentials.ts'
@@ -29,25 +30,21 @@ export const auditRoutes: readonly ApiRoute<AuditServices>[] = [
   route('POST', '/api/agent/audit', LEGACY_USER, appendEvent),
 ]
 
-async function listEvents({ request, principal, query, store, agentCredentials }: AuditRequest) {
+function listEvents(asked: AuditRequest) {
+  return inTurns(asked.request, answerEvents(asked))
+}
+
+function* answerEvents({ principal, query, store, agentCredentials }: AuditRequest): Steps<Answer> {
   const { userId } = principal
   const filter = auditFilter(query)
-  async function find(wanted: AuditFilter) {
-    const events: VaultAuditEvent[] = []
-    for (const part of store.listAgentAuditParts(userId, wanted)) {
-      events.push(...part)
-      await keepTurn(request)
-    }
-    return events
-  }
-  if (principal.kind !== 'agent') return json(200, { records: await find(filter) })
+  if (principal.kind !== 'agent') return json(200, { records: yield* store.readAgentAudit(userId, filter) })
 
   const { agentId } = principal
   if (filter.agent && filter.agent !== agentId) return json(200, { records: [] })
   // Among the newest events of all agents, gaps would tell the agent how much the others do.
-  const events = await find({ ...filter, agent: agentId })
   const isOwn = isOwnEvent(principal, (grantId) => agentCredentials?.grantBoundTo(userId, grantId) ?? null)
-  return json(200, { records: events.filter(isOwn).map(withoutReason) })
+  const events = yield* store.readAgentAudit(userId, { ...filter, agent: agentId, isOwn })
+  return json(200, { records: events.map(withoutReason) })
 }
 
 /**

@@ -1,6 +1,7 @@
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest'
 import { startTestServer } from '../../../../test/test-server.ts'
 import { type Agent, startAgentServer } from '../../test/agent-server.ts'
+import { aUseOf } from '../../uses/test/ada-with-agents.ts'
 import { aSigner } from './test/sample-receipts.ts'
 
 const RECEIPTS = '/api/agent/receipts'
@@ -58,6 +59,37 @@ it('shows the owner every receipt, and each install only its own', async () => {
   const busy = server.anAgent()
   await asOwner('POST', RECEIPTS, { record: aReceiptOf(busy) })
   expect(await grantsSeenBy(later.credential, `${RECEIPTS}?limit=1`)).toEqual([later.grantId])
+})
+
+it('tells an agent nothing by which it could count what others do', async () => {
+  const signing = await startAgentServer({}, { receiptSigner: aSigner() })
+  onTestFinished(() => signing.stop())
+  const grantOf = ({ grantId }: Agent) => signing.store.getAgentGrant(signing.accountId, grantId)!
+  const post = async ({ credential }: Agent, path: string, body: object) =>
+    (await signing.send(credential, 'POST', `/api/agent/v1/${path}`, body)).body
+  const use = (agent: Agent): Promise<{ handle: string }> => post(agent, 'use', aUseOf(grantOf(agent)))
+  const report = (agent: Agent, { handle }: { handle: string }) =>
+    post(agent, `use/${handle}/result`, { version: 1, status: 'succeeded' })
+
+  const earlier = signing.anAgent()
+  const unfinished = await use(earlier)
+  earlier.revoke()
+  const agent = signing.anAgent(earlier.agentId)
+  const asked = { version: 1, parentGrantId: agent.grantId, expectedRevision: 1, runId: 'run-1' }
+  const delegated = await post(agent, 'delegate', { ...asked, childAgentUid: signing.anAgent().agentUid })
+  const reported = await report(agent, await use(agent))
+  await report(earlier, unfinished)
+
+  const { records } = (await signing.send(signing.sessionToken, 'GET', RECEIPTS)).body
+  expect(records.map(({ sequence }: { sequence: number }) => sequence)).toEqual([3, 2, 1])
+  const [, ofUse, ofDelegation] = records.map(
+    ({ sequence, previousDigest, attestation, ...seen }: Record<string, unknown>) => seen,
+  )
+  expect([reported.receipt, delegated.receipt]).toEqual([ofUse, ofDelegation])
+  // The newest receipt under its name is that of the earlier install.
+  expect((await signing.send(agent.credential, 'GET', `${RECEIPTS}?limit=1`)).body.records).toEqual([ofUse])
+  const { body: log } = await signing.send(agent.credential, 'GET', '/api/agent/audit?limit=1')
+  expect(log.records).toMatchObject([{ receiptId: ofUse.id }])
 })
 
 it('takes a receipt of an older client once, and never one that looks signed', async () => {

@@ -1,15 +1,17 @@
 /** The routes of receipts, and of the key with which anybody can check them. */
 import type { Database } from '../../../database/open-database.ts'
-import { json } from '../../../http/answers.ts'
+import { type Answer, json } from '../../../http/answers.ts'
 import { type ApiRoute, type CallerRequest, readCallerJson } from '../../../http/api-request.ts'
 import { LEGACY_USER, USER_AND_OWN_AGENT } from '../../../http/callers.ts'
 import { failure } from '../../../http/failures.ts'
+import { inTurns } from '../../../http/in-turns.ts'
 import { ANYBODY, route } from '../../../http/routes.ts'
+import type { Steps } from '../../../lib/steps.ts'
 import { assertVaultExecutionReceipt } from '../../../validate/agent-records/execution-receipt.ts'
 import { isPlainObject } from '../../../validate/checks.ts'
 import type { AgentCredentials } from '../../access/credentials/agent-credentials.ts'
 import { assertMayStoreMore, OWNER } from '../../access/growth-refusal.ts'
-import { ownRecords } from '../../access/own-records.ts'
+import { readOwnReceipts } from './agent-receipts.ts'
 import { ReceiptChainError } from './receipt-chain.ts'
 import type { ReceiptSigner } from './receipt-signer.ts'
 import type { AgentReceipts } from './receipt-store.ts'
@@ -38,17 +40,21 @@ function readReceiptKeys({ receiptSigner }: Pick<ReceiptServices, 'receiptSigner
   return json(200, { version: 1, keys: receiptSigner ? [receiptSigner.publicKeyInfo] : [] })
 }
 
-function listReceipts({ principal, query, store, agentCredentials }: ReceiptRequest) {
+function listReceipts(asked: ReceiptRequest) {
+  return inTurns(asked.request, answerReceipts(asked))
+}
+
+function* answerReceipts({ principal, query, store, agentCredentials }: ReceiptRequest): Steps<Answer> {
   const { userId } = principal
   const limit = query.get('limit')
   if (principal.kind !== 'agent') {
     const agentId = query.get('agent') ?? undefined
     return json(200, { records: store.listAgentReceipts(userId, limit, agentId) })
   }
-  // Among the newest receipts of all agents, gaps would tell the agent how much the others do.
-  const receipts = store.listAgentReceipts(userId, limit, principal.agentId)
-  const grantBoundTo = (grantId: string) => agentCredentials?.grantBoundTo(userId, grantId) ?? null
-  return json(200, { records: ownRecords(principal, receipts, grantBoundTo) })
+  const { agentId, agentUid } = principal
+  // An earlier install may have had the same name.
+  const ownsGrant = (grantId: string) => (agentCredentials?.grantBoundTo(userId, grantId) ?? agentUid) === agentUid
+  return json(200, { records: yield* readOwnReceipts(store.db, userId, { agentId, limit, ownsGrant }) })
 }
 
 /** Takes the receipt of a use that a person's client has carried out itself. It is neither signed nor chained. */

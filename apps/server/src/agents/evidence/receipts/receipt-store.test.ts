@@ -2,8 +2,10 @@ import { RECEIPT_CONTRACT_VERSION } from '@orvane-tavra/agent-broker'
 import { expect, it } from 'vitest'
 import { immediate } from '../../../database/transaction.ts'
 import { AccessDeniedError, RevisionConflictError } from '../../../lib/refusals.ts'
+import { finish } from '../../../lib/steps.ts'
 import { CiphertextStore } from '../../../store/ciphertext-store.ts'
 import { deleteEvidence } from '../delete-evidence.ts'
+import { readOwnReceipts } from './agent-receipts.ts'
 import { verifyLogSnapshot } from './receipt-chain.ts'
 import { verifyAttestation } from './receipt-signer.ts'
 import { createReceiptWriter, proofOfRefusal, type ServerReceipt } from './receipt-writer.ts'
@@ -123,4 +125,19 @@ it('lists the newest receipts first, at most 500 of them', () => {
   expect([listed('-3'), listed('2.5'), listed('1000'), listed(Infinity)]).toEqual([1, 2, 500, 500])
   expect(store.listAgentReceipts('ada', 2).map(({ id }) => id)).toEqual(['receipt-500', 'receipt-499'])
   expect(store.listAgentReceipts('ada', 500).some(({ id }) => id === 'old')).toBe(false)
+})
+
+it('finds the few receipts of an agent that stand behind hundreds of others, in parts', () => {
+  const { db, store } = setUp()
+  for (const id of ['first', 'second']) store.saveAgentReceipt('ada', aReceipt(id, { grantId: 'own' }))
+  for (let count = 0; count < 450; count++) store.saveAgentReceipt('ada', aReceipt(`other-${count}`))
+  store.saveAgentReceipt('ada', aReceipt('last', { grantId: 'own' }))
+  const find = (limit: number) => {
+    const ownsGrant = (grantId: string) => grantId === 'own'
+    const read = () => readOwnReceipts(db, 'ada', { agentId: 'bot', limit, ownsGrant })
+    return { ids: finish(read()).map(({ id }) => id), parts: [...read()].length }
+  }
+  expect(find(100)).toEqual({ ids: ['last', 'second', 'first'], parts: 3 })
+  expect(find(2)).toEqual({ ids: ['last', 'second'], parts: 3 })
+  expect(find(1)).toEqual({ ids: ['last'], parts: 1 })
 })

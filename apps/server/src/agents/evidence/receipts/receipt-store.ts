@@ -241,15 +241,20 @@ export function createReceiptStore(db: Database) {
   }
 
   /** Returns the newest receipts, of all agents or of those with one name. */
-  function list(ownerUserId: string, limit: unknown = DEFAULT_LIMIT, agentId?: string): ReceiptRecord[] {
-    const wanted = Math.trunc(Number(limit) || DEFAULT_LIMIT)
-    const atMost = Math.min(Math.max(wanted, 1), MAX_LIMIT)
+  function list(ownerUserId: string, limit?: unknown, agentId?: string): ReceiptRecord[] {
+    const atMost = receiptLimit(limit)
     const rows =
       agentId === undefined ? newest.all(ownerUserId, atMost) : newestOfAgent.all(ownerUserId, agentId, atMost)
     return rows.map(({ record_json }) => JSON.parse(record_json))
   }
 
   return { save, saveChained, getText, getOfUse, readLog, readLogEnd, listChain, listChained, listLinks, list }
+}
+
+/** Returns how many receipts a list may have at most. */
+export function receiptLimit(limit: unknown): number {
+  const wanted = Math.trunc(Number(limit) || DEFAULT_LIMIT)
+  return Math.min(Math.max(wanted, 1), MAX_LIMIT)
 }
 
 function chainRow({ sequence, receipt_id, digest }: LinkRow): ChainRow {

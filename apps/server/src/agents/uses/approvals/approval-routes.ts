@@ -24,7 +24,7 @@ import { createAuditWriter } from '../../evidence/audit/audit-writer.ts'
 import type { AgentStore } from '../agent-store.ts'
 import { SignedUseRefusal } from '../reservation/signed-use-refusal.ts'
 import { EXPIRED } from './approval-store.ts'
-import { approvalRequested, makeRoomForApproval } from './new-approval.ts'
+import { approvalRequested } from './new-approval.ts'
 import { denyIfStale, denyStaleApprovals } from './stale-approvals.ts'
 
 interface ApprovalServices {
@@ -141,7 +141,7 @@ function storeRequest(asked: ApprovalRequest, requested: VaultApproval): VaultAp
   assertUsePossible(asked, requested)
   if (principal.kind !== 'agent') {
     const { record, created } = store.requestAgentApproval(userId, requested)
-    if (created) makeRoomForApproval(store, { userId, agentId: record.agentId, agentUid: null })
+    if (created) store.makeRoomForApproval({ userId, agentId: record.agentId, agentUid: null })
     return record
   }
 
@@ -151,7 +151,7 @@ function storeRequest(asked: ApprovalRequest, requested: VaultApproval): VaultAp
   }
   denyStaleApprovals(store, userId, now())
   const { record, created } = store.requestAgentApproval(userId, requested)
-  if (created) makeRoomForApproval(store, principal)
+  if (created) store.makeRoomForApproval(principal)
   else if (isRequestToldOften(store.db, userId, record.id)) return record
   const writeAuditEvent = createAuditWriter(store, now)
   // Only the request that created the approval names its install in the log.

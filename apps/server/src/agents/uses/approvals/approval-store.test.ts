@@ -6,7 +6,7 @@ import { query } from '../../../database/query.ts'
 import { createGrantStore } from '../../access/grants/grant-store.ts'
 import { adaAndBob } from '../../test/ada-and-bob.ts'
 import { aGrant, anApproval } from '../../test/records.ts'
-import { createApprovalStore, denyWaitingApprovals } from './approval-store.ts'
+import { createApprovalStore, denyWaitingApprovals, MAX_OF_ACCOUNT, TooManyWaiting } from './approval-store.ts'
 
 let db: Database
 let approvals: ReturnType<typeof createApprovalStore>
@@ -167,9 +167,11 @@ it('finds the approval of a use by its index, however many the account has', () 
 })
 
 it('takes no more requests while thousands of an account wait, whoever asks', () => {
-  const asker = { userId: 'ada', agentId: 'other', agentUid: 'agt_1' }
-  for (let run = 0; run < 5000; run++) approvals.request('ada', anApproval({ id: `${run}`, runId: `${run}` }))
-  expect(approvals.makeRoom(asker)).toBe(true)
-  approvals.request('ada', anApproval({ id: 'last', runId: 'last' }))
-  expect([approvals.makeRoom(asker), approvals.makeRoom({ ...asker, userId: 'bob' })]).toEqual([false, true])
+  const ask = (id: string) => approvals.request('ada', anApproval({ id, runId: id }))
+  for (let run = 0; run < MAX_OF_ACCOUNT; run++) ask(`${run}`)
+  expect(() => ask('new')).toThrow(TooManyWaiting)
+  approvals.withdraw('ada', ['7', '8', 'unknown'], 'system:stale')
+  for (const id of ['new', 'newer']) ask(id)
+  expect(() => ask('newest')).toThrow(TooManyWaiting)
+  expect(approvals.list('ada', 'pending')).toHaveLength(MAX_OF_ACCOUNT)
 })

@@ -16,6 +16,7 @@ import {
 import { countRecord } from '../../../database/daily-growth.ts'
 import type { Database } from '../../../database/open-database.ts'
 import { query } from '../../../database/query.ts'
+import { AuthError } from '../../../http/auth-error.ts'
 import type { AgentPrincipal } from '../../../http/callers.ts'
 import { createMinuteCounts } from '../../../lib/minute-counts.ts'
 import { AccessDeniedError, RevisionConflictError } from '../../../lib/refusals.ts'
@@ -29,13 +30,21 @@ export const EXPIRED = 'system:expired'
 /** Far more than an owner would read. */
 const MAX_WAITING = 100
 /** Of all agents together. With more, reading the list and "Stop all agents" would hold everybody up. */
-const MAX_OF_ACCOUNT = 5000
+export const MAX_OF_ACCOUNT = 5000
 /** An install that asks without end leaves no more requests than these in a minute. */
 const MAX_GIVING_WAY = 60
 
 /** Who has asked. `agentUid` is null when a client has asked under the owner's own session. */
 export interface Requester extends Pick<AgentPrincipal, 'userId' | 'agentId'> {
   agentUid: string | null
+}
+
+/** Agents ask more than their owner could read. */
+export class TooManyWaiting extends AuthError {
+  override name = 'TooManyWaiting'
+  constructor() {
+    super('too many requests wait for the owner', 429, 'rate_limited')
+  }
 }
 
 interface ApprovalRow {
@@ -103,6 +112,7 @@ export interface AgentApprovals {
   approvalPages: ApprovalStore['pages']
   makeRoomForApproval: ApprovalStore['makeRoom']
   decideAgentApproval: ApprovalStore['decide']
+  withdrawAgentApprovals: ApprovalStore['withdraw']
   consumeAgentApproval: ApprovalStore['consume']
   approvalRequesterInstalls: ApprovalStore['requesterInstalls']
 }
@@ -114,10 +124,11 @@ export function createApprovalStore(db: Database, grants: Grants, now: () => num
     'SELECT record_json FROM vault_agent_approvals WHERE id = ? AND owner_user_id = ?',
   )
   const findPending = query<{ id: string; ends_pause: number }>(db, FIND_PENDING_OF_AGENT)
-  const findOneTooMany = query(
+  const findLastPossible = query(
     db,
-    `SELECT 1 FROM vault_agent_approvals WHERE owner_user_id = ? AND status = 'pending' LIMIT 1 OFFSET ${MAX_OF_ACCOUNT}`,
+    `SELECT 1 FROM vault_agent_approvals WHERE owner_user_id = ? AND status = 'pending' LIMIT 1 OFFSET ${MAX_OF_ACCOUNT - 1}`,
   )
+  const denyListed = query(db, `${DENY_PENDING} AND id IN (SELECT value FROM json_each(?4))`)
   const givenWay = createMinuteCounts(now)
   // Old requests to end a pause are deleted, but their tags stay. A page may still show such a request: under its id, the
   // owner's answer must reach no other.
@@ -151,6 +162,7 @@ export function createApprovalStore(db: Database, grants: Grants, now: () => num
     if (earlier && earlier.decidedBy !== STALE) return { record: earlier, created: false }
 
     assertMayStoreMore(db, ownerUserId, record.agentId)
+    if (findLastPossible.get(ownerUserId)) throw new TooManyWaiting()
     const isTaken = isIdTaken(db, 'vault_agent_approvals', record.id, ownerUserId)
     if (isTaken || findTag.get(record.id)) throw new RevisionConflictError(0)
     const { id, grantId, grantRevision, runId, operation, targetType, targetId, purpose, status } = record
@@ -205,24 +217,21 @@ export function createApprovalStore(db: Database, grants: Grants, now: () => num
 
   /**
    * To be called between storing an agent's request and logging it. An agent that asks without end would bury what the owner
-   * is really asked, so the oldest request of this very agent gives way. Returns false when too many have given way: then the
-   * new request must not stay.
+   * is really asked, so the oldest request of this very agent gives way. When too many have given way, the new one is refused.
    */
-  function makeRoom({ userId, agentId, agentUid }: Requester): boolean {
-    if (findOneTooMany.get(userId)) return false
+  function makeRoom({ userId, agentId, agentUid }: Requester) {
     const waiting = findPending.all(userId, agentId)
-    if (waiting.length <= MAX_WAITING) return true
+    if (waiting.length <= MAX_WAITING) return
     // Others can have asked under the same name, such as a program with the owner's own session.
     const ids = waiting.map(({ id }) => id)
     const requesters = approvalRequesters(db, userId, ids)
     const earlier = waiting.filter(({ id }) => (requesters.get(id) ?? null) === agentUid)
-    if (earlier.length < MAX_WAITING) return true
+    if (earlier.length < MAX_WAITING) return
     const oldest = earlier.find(({ ends_pause }) => !ends_pause)
     const requester = `${userId} ${agentUid ?? agentId}`
-    if (!oldest || givenWay.of(requester) >= MAX_GIVING_WAY) return false
+    if (!oldest || givenWay.of(requester) >= MAX_GIVING_WAY) throw new TooManyWaiting()
     givenWay.add(requester)
     decide(userId, oldest.id, 'deny', STALE)
-    return true
   }
 
   function decide(ownerUserId: string, approvalId: string, decision: 'approve' | 'deny', decidedBy: string) {
@@ -232,6 +241,12 @@ export function createApprovalStore(db: Database, grants: Grants, now: () => num
     const record: VaultApproval = { ...approval, status, decidedBy, decidedAt }
     if (!replace('pending', record, decidedAt)) throw new AccessDeniedError('approval already decided')
     return { record }
+  }
+
+  /** Denies, all at once, those of these requests that still wait for the owner. */
+  function withdraw(ownerUserId: string, approvalIds: readonly string[], decidedBy: string) {
+    if (approvalIds.length === 0) return
+    denyListed.run(new Date(now()).toISOString(), decidedBy, ownerUserId, JSON.stringify(approvalIds))
   }
 
   function consume(ownerUserId: string, approvalId: string) {
@@ -262,6 +277,7 @@ export function createApprovalStore(db: Database, grants: Grants, now: () => num
     pages,
     makeRoom,
     decide,
+    withdraw,
     consume,
     requesterInstalls: (ownerUserId: string, approvalIds: readonly string[]) =>
       approvalRequesters(db, ownerUserId, approvalIds),

@@ -1,10 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { inputDigest, type VaultApproval, type VaultUse } from '@orvane-tavra/agent-broker'
-import { AuthError } from '../../../http/auth-error.ts'
 import type { AgentPrincipal } from '../../../http/callers.ts'
 import type { AuditFields } from '../../evidence/audit/audit-writer.ts'
-import type { AgentStore } from '../agent-store.ts'
-import type { Requester } from './approval-store.ts'
 
 /** Returns a request to the owner to approve this use, for the store to keep. `now` is in milliseconds. */
 export function newApproval(use: VaultUse, now: number): VaultApproval {
@@ -18,13 +15,6 @@ export function newApproval(use: VaultUse, now: number): VaultApproval {
     decidedAt: null,
     consumedAt: null,
     decidedBy: null,
-  }
-}
-
-/** To be called between storing an agent's request and logging it: its oldest one may have to give way. */
-export function makeRoomForApproval(store: AgentStore, requester: Requester) {
-  if (!store.makeRoomForApproval(requester)) {
-    throw new AuthError('too many requests wait for the owner', 429, 'rate_limited')
   }
 }
 

@@ -30,25 +30,21 @@ interface WaitingRow {
 
 /** Looks at the newest requests. `now` is in milliseconds. */
 export function denyStaleApprovals(store: AgentStore, accountId: string, now: number) {
-  denyStale(store, sharedQuery<WaitingRow>(store.db, FIND_NEWEST).all(accountId), now)
+  denyStale(store, accountId, sharedQuery<WaitingRow>(store.db, FIND_NEWEST).all(accountId), now)
 }
 
 /** Looks at one request, before its owner's answer is stored. */
 export function denyIfStale(store: AgentStore, accountId: string, approvalId: string, now: number) {
-  denyStale(store, sharedQuery<WaitingRow>(store.db, FIND_ONE).all(accountId, approvalId), now)
+  denyStale(store, accountId, sharedQuery<WaitingRow>(store.db, FIND_ONE).all(accountId, approvalId), now)
 }
 
-function denyStale(store: AgentStore, rows: readonly WaitingRow[], now: number) {
-  const waiting = rows.map(({ record_json, asked_at }) => ({
-    approval: JSON.parse(record_json) as VaultApproval,
-    asked_at,
-  }))
-  for (const { approval, asked_at } of waiting) {
+function denyStale(store: AgentStore, accountId: string, rows: readonly WaitingRow[], now: number) {
+  const stale = rows.flatMap(({ record_json, asked_at }) => {
+    const approval: VaultApproval = JSON.parse(record_json)
     const isLate = now - Date.parse(asked_at) >= longestWaitMs(approval)
-    if (isLate || !isOfCurrentGrant(store, approval, now)) {
-      store.decideAgentApproval(approval.ownerUserId, approval.id, 'deny', STALE)
-    }
-  }
+    return isLate || !isOfCurrentGrant(store, approval, now) ? [approval.id] : []
+  })
+  store.withdrawAgentApprovals(accountId, stale, STALE)
 }
 
 function longestWaitMs({ runId, inputSummary }: VaultApproval): number {

@@ -11,7 +11,8 @@ export class AccountCapRefusal extends Error {
   readonly code: AccountCapCode
   readonly status: number
   readonly receiptId: string
-  /** The request that lets the owner end the agent's pause. Null when the use would have cost too much. */
+  /** The request that lets the owner end the agent's pause. Null when the use would have cost too much, or
+   * while too much else waits for the owner. */
   readonly approval: VaultApproval | null
   /** The agent is paused, and was refused the same before. */
   readonly isRepeated: boolean

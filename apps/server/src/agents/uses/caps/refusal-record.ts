@@ -56,7 +56,7 @@ const MAX_OF_PAUSED_A_DAY = 20
 export function recordRefusalOfPaused(
   store: AgentStore,
   priced: PricedUse,
-  stepUp: VaultApproval,
+  stepUp: VaultApproval | null,
   { isNew = false } = {},
 ): AccountCapRefusal {
   const { use, now } = priced
@@ -64,7 +64,8 @@ export function recordRefusalOfPaused(
     .listAgentReceipts(use.ownerUserId, MAX_OF_PAUSED_A_DAY, use.agentId)
     .filter(({ error, createdAt }) => error === PAUSED && now - Date.parse(createdAt) < DAY_MS)
   const isEnough = told.length === MAX_OF_PAUSED_A_DAY
-  const receipt = told.find(({ capChallengeId }) => capChallengeId === stepUp.id) ?? (isEnough ? told[0] : undefined)
+  const receipt =
+    told.find(({ capChallengeId }) => capChallengeId === (stepUp?.id ?? null)) ?? (isEnough ? told[0] : undefined)
   if (!receipt) return recordRefusal(store, priced, PAUSED, stepUp)
   return new AccountCapRefusal(PAUSED, receipt.id, stepUp, { isRepeated: !isNew })
 }

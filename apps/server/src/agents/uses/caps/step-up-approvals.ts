@@ -11,6 +11,7 @@
 import { approvalIsFor, inputDigest, type VaultApproval, type VaultUse } from '@orvane-tavra/agent-broker'
 import { query } from '../../../database/query.ts'
 import type { AgentStore } from '../agent-store.ts'
+import { TooManyWaiting } from '../approvals/approval-store.ts'
 import { newApproval } from '../approvals/new-approval.ts'
 
 const SUPERSEDED = 'system:account-cap-superseded'
@@ -72,11 +73,16 @@ export function createStepUpApprovals(store: AgentStore) {
     return findOpen.all(accountId, agentId).map(({ record_json }) => JSON.parse(record_json))
   }
 
-  /** Asks the owner to let the agent go on with this use. */
-  function ask(use: VaultUse, now: number): VaultApproval {
+  /** Asks the owner to let the agent go on with this use. Returns null while too much else waits for them. */
+  function ask(use: VaultUse, now: number): VaultApproval | null {
     const { ownerUserId, agentId } = use
     const approval = newApproval(use, now)
-    store.requestAgentApproval(ownerUserId, approval, { fresh: true })
+    try {
+      store.requestAgentApproval(ownerUserId, approval, { fresh: true })
+    } catch (error) {
+      if (error instanceof TooManyWaiting) return null
+      throw error
+    }
     addTag.run(ownerUserId, agentId, approval.id)
     forgetSuperseded.run(ownerUserId, agentId)
     return approval

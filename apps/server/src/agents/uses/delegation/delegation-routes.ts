@@ -4,6 +4,7 @@ import type { ApiRoute, CallerRequest } from '../../../http/api-request.ts'
 import { readJson } from '../../../http/bodies.ts'
 import { AGENT_ONLY, wrongCaller } from '../../../http/callers.ts'
 import { route } from '../../../http/routes.ts'
+import { receiptForAgent } from '../../evidence/receipts/agent-receipts.ts'
 import type { AgentUses } from '../agent-uses.ts'
 
 interface DelegationServices {
@@ -18,5 +19,6 @@ export const delegationRoutes: readonly ApiRoute<DelegationServices>[] = [
 async function delegate({ request, principal, agentUses }: CallerRequest & DelegationServices) {
   const body = await readJson(request)
   if (principal.kind !== 'agent') throw wrongCaller()
-  return json(201, agentUses.delegation.delegate(principal, body))
+  const delegated = agentUses.delegation.delegate(principal, body)
+  return json(201, { ...delegated, receipt: receiptForAgent(delegated.receipt) })
 }

@@ -5,7 +5,7 @@ import { AccessDeniedError } from '../../../lib/refusals.ts'
 import { isInNamedVault } from '../../../records/targets.ts'
 import { decideUse } from '../../access/decision/use-decision.ts'
 import { grantLineage } from '../../access/lineage/child-grants.ts'
-import { approvalRequested, makeRoomForApproval, newApproval } from '../approvals/new-approval.ts'
+import { approvalRequested, newApproval } from '../approvals/new-approval.ts'
 import { denyStaleApprovals } from '../approvals/stale-approvals.ts'
 import { mayReleaseTo } from '../refusals/destination-refusal.ts'
 import { refusalForAgent } from '../refusals/use-refusals.ts'
@@ -47,7 +47,7 @@ export function createSignedApprovals(parts: UseParts) {
     const requested = approvalOf(principal, intent, now())
     denyStaleApprovals(store, accountId, now())
     const { record } = store.requestAgentApproval(accountId, requested, { fresh: true })
-    makeRoomForApproval(store, principal)
+    store.makeRoomForApproval(principal)
     audit({ ...approvalRequested(principal, record), detail: `intent ${intent.intentHash}` })
     return record
   }

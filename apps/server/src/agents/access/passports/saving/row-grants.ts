@@ -130,10 +130,12 @@ function newGrant(
   { version, createdAt }: PassportVersion,
   replaced: AccessGrant | null | undefined,
 ): AccessGrant {
+  // Ids of one version begin alike. Else their entries in the indexes would lie all over the file, and take long to write.
+  const start = version.toString(16).padStart(8, '0')
   return {
     kind: 'vaultAccessGrant',
     version: 1,
-    id: `ot-${randomUUID()}`,
+    id: `ot-${start}${randomUUID().slice(start.length)}`,
     ...holder,
     target: { type: targetType, id: targetId },
     operations: [operation],

@@ -44,21 +44,12 @@ export function createPassportSaving({ store, credentials, versions, denials, no
   const { db } = store
   const rowGrants = createRowGrants(store)
 
-  /**
-   * Returns the new version, or the newest one when its rows are the same. `beforeWrite` is called just before the only step that
-   * can take long, and may throw to refuse.
-   */
-  function* save(
-    session: AccountSession,
-    agentUid: string,
-    request: SaveRequest,
-    beforeWrite: () => unknown,
-  ): Steps<SavedPassport> {
+  /** Returns the new version, or the newest one when its rows are the same. */
+  function* save(session: AccountSession, agentUid: string, request: SaveRequest): Steps<SavedPassport> {
     for (let tries = 1; tries < MAX_TRIES; tries++) {
       const prepared = yield* prepare(session, agentUid, request)
       if (!('next' in prepared)) return prepared
       try {
-        beforeWrite()
         const saved = immediate(db, () => write(session, agentUid, prepared))
         if (saved) return saved
       } finally {
@@ -66,7 +57,6 @@ export function createPassportSaving({ store, credentials, versions, denials, no
       }
     }
     // The agent is too busy. It can do nothing while all is done at once.
-    beforeWrite()
     return immediate(db, () => {
       const prepared = finish(prepare(session, agentUid, request))
       if (!('next' in prepared)) return prepared
