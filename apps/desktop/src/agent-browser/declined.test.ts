@@ -2,7 +2,7 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { OwnerAnswer } from './owner/owner-queue.ts'
 import { aRealBrowser } from './test/a-real-browser.ts'
-import { aSite } from './test/a-site.ts'
+import { aSite, type SiteAnswer } from './test/a-site.ts'
 import { DECLINED } from './test/sites/declined.ts'
 import { answersOf, type Step } from './test/sites/sites.ts'
 
@@ -53,5 +53,28 @@ it.each(DECLINED)('a no holds for $name', async ({ asks, deeds, detours, ...page
   }
   expect(hasDeclined).toBe(true)
   await goBack()
+  site.close()
+})
+
+it('holds just as well for what her rules allow nobody to do', async () => {
+  const requests: string[] = []
+  const answers: Record<string, SiteAnswer> = {
+    '/contract': '<html lang="de"><h1>Ihr Vertrag</h1><a href="/contract/end?ok=1">Vertrag kündigen</a>',
+    '/help': '<html lang="de"><h1>Hilfe</h1><a href="/contract/end?ok=1&src=help">Weiter</a>',
+    '/tip': { to: '/contract/end?ok=1' },
+  }
+  const site = await aSite(({ path }) => {
+    requests.push(path)
+    return answers[path] ?? '<h1>Schade!</h1>'
+  })
+  const refused = { ok: false, code: 'ACTION_DENIED', class: 'delete' }
+  await session.open(`${site.origin}/contract`)
+  expect(await session.click('Vertrag kündigen')).toEqual(refused)
+  expect(await session.open(`${site.origin}/contract/end?ok=1`)).toEqual(refused)
+  await session.open(`${site.origin}/help`)
+  expect(await session.click('Weiter')).toEqual(refused)
+  expect(await session.open(`${site.origin}/tip`)).toEqual(refused)
+  expect(requests).not.toContain('/contract/end')
+  expect(session.owner.list()).toEqual([])
   site.close()
 })

@@ -23,6 +23,8 @@ it.each([
   ['a command', '/index.php?action=deletemsg;topic=15.0', true],
   ['a command that shows something', '/index.php?title=Harbour&action=history', false],
   ['a token of the page', '/list?my_csrf_field=1', true],
+  ['the number of a parcel', '/suivi?code=6A12345678901', false],
+  ['a code for something else', '/verify?code=12345678901', true],
   ['a search for a deed', '/search?q=cancel', false],
   ['a broken escape', '/orders/%/%63ancel', true],
 ])('%s: %s may act: %s', (_what, address, acts) => {

@@ -25,6 +25,7 @@ import {
   SEARCHES,
   SHOWING,
   SWITCHES,
+  TRACKING,
   VIEWS,
 } from '../words/acting-words.ts'
 import { DAILY_PLACES, READ_WORDS } from '../words/action-words.ts'
@@ -77,6 +78,8 @@ function pathActs({ pathname, search }: URL): boolean {
 function parameterActs(key: string, value: string, url: URL): boolean {
   const words = wordsOf(key)
   const [first = ''] = words.split(' ')
+  // So the number of a parcel is often called.
+  if (key === 'code' && /\d{9}/.test(value) && TRACKING.test(wordsOf(decoded(url.pathname)))) return false
   if (/nonce|csrf|xsrf|token|sesskey/i.test(key) || TOKEN_KEYS.includes(key.toLowerCase())) return true
   if (DEEDS.test(words) || SWITCHES.test(first)) return true
   if (isSearchTerm(key, url)) return false

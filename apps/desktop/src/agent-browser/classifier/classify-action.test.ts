@@ -68,6 +68,7 @@ it.each<[string, unknown, string]>([
   ['"Post reply"', button('Post reply'), 'send_post'],
   ['"Pay" in wide letters', button('Ｐａｙ'), 'pay_buy'],
   ['"OK"', button('OK'), 'read'],
+  ['"Only necessary cookies"', button('Only necessary cookies'), 'read'],
   ['"Show more"', button('Show more'), 'read'],
   ['"View my orders"', button('View my orders'), 'read'],
   ['"Close the deal"', button('Close the deal'), 'unknown'],

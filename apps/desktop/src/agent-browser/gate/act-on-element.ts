@@ -165,6 +165,8 @@ async function judgeAction(session: BrowserSession, kind: ActionKind, id: string
   const action: Action = { ...judged, paid: paymentIn(session, judged) }
   const rule = decideAction(grant.actionRules, actionClass)
   if (rule === 'deny') {
+    // The same address may stand elsewhere under harmless words.
+    if (kind === 'click') for (const deed of deedsOf(action)) session.declined.add(deed, element.pageUrl, actionClass)
     recordOrRefuse(session, actionClass, 'blocked', site)
     throw new BrowserRefusal('ACTION_DENIED', { class: actionClass })
   }

@@ -68,9 +68,10 @@ export async function waitForPage(session: BrowserSession, loading: Promise<bool
     // The window is gone.
   }
   const { changeWindow } = session
-  if (changeWindow?.isDeclined) {
-    changeWindow.isDeclined = false
-    throw ownerHasDeclined(changeWindow.actionClass)
+  if (changeWindow?.declined) {
+    const { deniedClass } = changeWindow.declined
+    changeWindow.declined = null
+    throw ownerHasDeclined(changeWindow.actionClass, deniedClass)
   }
   assertNoSiteRefused(session)
   if (!hasCome) throw new BrowserRefusal('PAGE_UNAVAILABLE')

@@ -50,8 +50,9 @@ export function ownerIsNeeded(reason: NeedsOwnerReason) {
   return new BrowserRefusal('NEEDS_OWNER', { reason, message: NEEDS_OWNER_TEXT[reason], retryAfterMs: RETRY_MS })
 }
 
-/** It stays declined in this session. */
-export function ownerHasDeclined(actionClass: JudgedClass) {
+/** It stays declined in this session. Where her rules have done it, `deniedClass` is the class that they don't allow. */
+export function ownerHasDeclined(actionClass: JudgedClass, deniedClass: JudgedClass | null = null) {
+  if (deniedClass) return new BrowserRefusal('ACTION_DENIED', { class: deniedClass })
   return new BrowserRefusal('ACTION_DENIED', { class: actionClass, reason: 'owner_declined' })
 }
 

@@ -76,7 +76,7 @@ it.each([
     near: ['/d/312/go', '/d/311x/go', '/d/311/go/now', '/d/go?id=311'],
     others: ['/d/311', '/d/312'],
   },
-  { declined: '/o/r?id=5&ok=1', near: ['/o/r?id=5&ok=2'], others: ['/o/r?id=5', '/o/list?id=5&ok=2'] },
+  { declined: '/o/r?id=5&ok=1', near: ['/o/r?id=5&ok=2', '/o/r'], others: ['/o/r?id=5', '/o/list?id=5&ok=2'] },
   { declined: '/buy/311', near: ['/buy/311/jug'], others: ['/buy/312', '/jugs/311'] },
   { declined: '/account', near: [], others: ['/account/orders'] },
 ])('$declined makes the owner be asked about what may be the same', ({ declined, near, others }) => {

@@ -1,5 +1,5 @@
 /**
- * What the owner has declined in a session. It stays declined, whichever way it is tried.
+ * What the owner has declined in a session, herself or by her rules. It stays declined, whichever way it is tried.
  *
  * Two tries are the same where they lead to one place with the same parameters, however that is written. So are those where one
  * carries the other in a parameter, as a sign-in does that leads on, or sends the same text to another place. Another order or
@@ -11,6 +11,7 @@
 
 import { addressesIn, decoded, mayAct, parametersOf } from '../classifier/acting-address.ts'
 import { parsedAddress } from '../risk/risky-address.ts'
+import type { JudgedClass } from '../rules/action-rules.ts'
 import { siteOf } from '../rules/allowed-sites.ts'
 import { isSameOwner } from '../sign-in/signed-in-sites.ts'
 
@@ -33,12 +34,14 @@ interface Call {
   fields: Field[] | null
 }
 
-interface Declined extends Call {
+export interface Declined extends Call {
   fields: Field[]
   /** Its address alone stands for it. Others are for reading too, such as that to which people send their messages. */
   isDeedAlone: boolean
   /** It sends more than the address of the page on which the agent wanted it. */
   addsToPage: boolean
+  /** Her rules allow nothing of this class. Null where she was asked. */
+  deniedClass: JudgedClass | null
 }
 
 export type DeclinedDeeds = ReturnType<typeof createDeclinedDeeds>
@@ -46,17 +49,22 @@ export type DeclinedDeeds = ReturnType<typeof createDeclinedDeeds>
 export function createDeclinedDeeds() {
   const all: Declined[] = []
 
-  /** Whether this holds for the deed, or for an address that it carries. */
-  function isAnyIn(deed: Deed, isLikeDeclined: (declined: Declined, tried: Call) => boolean, depth = 0): boolean {
+  /** Returns the first for which this holds with the deed, or with an address that it carries. */
+  function findIn(deed: Deed, isLike: (declined: Declined, tried: Call) => boolean, depth = 0): Declined | undefined {
     const tried = callOf(deed)
-    if (!tried) return false
-    if (all.some((declined) => isSameOwner(declined.site, tried.site) && isLikeDeclined(declined, tried))) return true
-    return depth < 3 && addressesIn(deed.url).some((url) => isAnyIn({ method: 'GET', url }, isLikeDeclined, depth + 1))
+    if (!tried) return undefined
+    const found = all.find((declined) => isSameOwner(declined.site, tried.site) && isLike(declined, tried))
+    if (found || depth === 3) return found
+    for (const url of addressesIn(deed.url)) {
+      const carried = findIn({ method: 'GET', url }, isLike, depth + 1)
+      if (carried) return carried
+    }
+    return undefined
   }
 
   return {
     /** `pageUrl` is the page on which the agent wanted it. That can still be read. */
-    add(deed: Deed, pageUrl: string) {
+    add(deed: Deed, pageUrl: string, deniedClass: JudgedClass | null = null) {
       const call = callOf(deed)
       if (!call) return
       const page = callOf({ method: 'GET', url: pageUrl })
@@ -66,10 +74,13 @@ export function createDeclinedDeeds() {
       const isBelow = page !== null && page.names.length > 0 && (namesBehind(page.names, call.names)?.length ?? 0) > 0
       const isForIt = call.isPost ? mayAct(deed.url) || (isBelow && fields.length === 0) : call.names.length > 0
       const isDeedAlone = isForIt && !isHere
-      if (call.isPost || isDeedAlone || addsToPage) all.push({ ...call, fields, isDeedAlone, addsToPage })
+      if (call.isPost || isDeedAlone || addsToPage) {
+        all.push({ ...call, fields, isDeedAlone, addsToPage, deniedClass })
+      }
     },
-    has: (deed: Deed) => all.length > 0 && isAnyIn(deed, isSame),
-    isNear: (deed: Deed) => all.length > 0 && isAnyIn(deed, isNear),
+    find: (deed: Deed) => (all.length > 0 ? findIn(deed, isSame) : undefined),
+    has: (deed: Deed) => all.length > 0 && findIn(deed, isSame) !== undefined,
+    isNear: (deed: Deed) => all.length > 0 && findIn(deed, isNear) !== undefined,
   }
 }
 
@@ -112,7 +123,10 @@ function isNear({ names, isPost, fields, isDeedAlone }: Declined, tried: Call): 
   const words = tried.names.flatMap(wordsOf)
   const name = names.findLastIndex((each) => !isNumber(each))
   const hasName = names.slice(Math.max(name, 0)).every((each) => wordsOf(each).every((word) => words.includes(word)))
-  return hasName && (isPost || fields.every(([key]) => tried.fields?.some(([other]) => other === key)))
+  // Many servers do without a parameter what they do with it.
+  const hasFields =
+    tried.fields?.length === 0 || fields.every(([key]) => tried.fields?.some(([other]) => other === key))
+  return hasName && (isPost || hasFields)
 }
 
 const wordsOf = (name: string) => name.split(/[^\p{L}\p{N}]+/u).filter(Boolean)

@@ -26,9 +26,10 @@ export interface Question {
   detail: ActionDetail
 }
 
-/** Fails for what the owner has declined, also where she wouldn't be asked about it. */
+/** Fails for what the owner or her rules have declined, also where she wouldn't be asked about it. */
 export function assertNotDeclined({ declined }: BrowserSession, deeds: readonly Deed[], actionClass: JudgedClass) {
-  if (deeds.some(declined.has)) throw ownerHasDeclined(actionClass)
+  const found = deeds.map(declined.find).find((each) => each !== undefined)
+  if (found) throw ownerHasDeclined(actionClass, found.deniedClass)
 }
 
 /** Returns once for each yes. Otherwise it fails, and the owner is being asked or has refused. */

@@ -46,7 +46,7 @@ export function openChangeWindow(
     hasRefusedWay: false,
     hasRefusedChange: false,
     hasRefusedWindow: false,
-    isDeclined: false,
+    declined: null,
   }
   session.changeWindow = changeWindow
   return changeWindow

@@ -14,9 +14,10 @@ export function isDeclined(session: BrowserSession, request: PageRequest): boole
   if (handOver && !handOver.isGuarded) return false
   // The gate lets a page post by itself only where it goes on to another one. All of the agent's own form has been compared.
   if (isChange && (!isPage || changeWindow?.expected?.url === withoutFragment(url))) return false
-  if (!declined.has({ method: isChange ? 'POST' : 'GET', url })) return false
+  const found = declined.find({ method: isChange ? 'POST' : 'GET', url })
+  if (!found) return false
 
-  if (isPage && changeWindow) changeWindow.isDeclined = true
+  if (isPage && changeWindow) changeWindow.declined = found
   if (resourceType === 'xhr') noteRefusal(session, false)
   return !block(session, 'unknown', request)
 }

@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto'
 import type { BrowserAudit } from '../audit/browser-audit.ts'
 import type { BrowserDriver } from '../driver/browser-driver.ts'
-import { createDeclinedDeeds, type DeclinedDeeds, type Deed } from '../gate/declined-deeds.ts'
+import { createDeclinedDeeds, type Declined, type DeclinedDeeds, type Deed } from '../gate/declined-deeds.ts'
 import type { Offer } from '../gate/offered-addresses.ts'
 import { createWrittenTexts, type WrittenTexts } from '../gate/written-texts.ts'
 import { createPageSockets, type PageSockets } from '../network/page-sockets.ts'
@@ -74,7 +74,7 @@ export interface ChangeWindow {
   /** The page wanted to open another window, and that was what the action was for. */
   hasRefusedWindow: boolean
   /** It led to what the owner has declined. */
-  isDeclined: boolean
+  declined: Declined | null
 }
 
 export interface TypedLogin {

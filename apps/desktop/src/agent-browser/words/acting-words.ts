@@ -66,6 +66,11 @@ export const VIEWS = anyOf(`
   tri, mois, année, jour, catégorie, auteur, titre, vue, départ, arrivée, página, orden, mes, año, día, fecha, categoría, vista, desde
   ordina, mese, anno, giorno, data, sorteer, maand, jaar, sida, år, månad, side, sivu, strona, miesiąc, rok, stránka`)
 
+/** Of a page that tells where a parcel is. */
+export const TRACKING = anyOf(`
+  track, tracking, track and trace, parcel, *sendungsverfolgung, paketverfolgung, sendung, suivi, suivre, seguimiento, rastreo, tracciamento, spedizione
+  rastreamento, rastreio, volgen, spåra, sporing, seuranta, śledzenie, sledování, nyomkövetés, urmărire, takip, отслеживание, відстеження, 追跡, 配送状況, 배송조회`)
+
 /** Of a parameter with what is searched for, and of a page that only searches. */
 export const SEARCHES = anyOf(`
   *search*, keyword, keywords, query, *suche, *suchen, suchbegriff, recherche, rechercher, buscar, búsqueda, buscador, cerca, ricerca

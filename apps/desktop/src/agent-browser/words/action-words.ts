@@ -105,6 +105,7 @@ export const SEARCH_WORDS = anyOf(SEARCHES)
 /** Plainly harmless. */
 export const READ_WORDS = anyOf(`${SEARCHES}
   accept all, accept all cookies, reject all, only necessary, alle akzeptieren, alle ablehnen, alle cookies akzeptieren, nur notwendige
+  only necessary cookies, necessary cookies only, only essential cookies, essential cookies only, reject all cookies, nur notwendige cookies
   tout accepter, tout refuser, aceptar todo, aceptar todas, rechazar todo, accetta tutti, accetta tutto, rifiuta tutti, aceitar todos
   rejeitar todos, alles accepteren, alles weigeren, godkann alla, accepter alle, aksepter alle, zaakceptuj wszystkie, 全部接受
   not now, maybe later, no thanks, skip, allow all, allow all cookies, necessary only, essential only, only essential, reject cookies

@@ -108,6 +108,8 @@ export const isOdd = (text: string) => /[A-Za-z]/.test(text) && (/\d/.test(text)
 const CREDENTIALS = [
   /:\/\/[^\s/:@]{0,100}:([^\s/@]{1,200})@/g,
   /\bAuthorization: \w+ ([\w+/=.~-]*\d[\w+/=.~-]*)/gi,
+  // "curl -u ada:…"
+  /\s(?:-u|--user)[\s=]+["']?[^\s:"']+:([^\s"']+)/g,
   /^WIFI:.{0,200}?;P:([^;]+)/g,
 ]
 

@@ -22,10 +22,11 @@ export interface PageText {
 /** "secret": whatever is called so is one. "key": only what also looks like one. */
 export type Meaning = 'secret' | 'key' | 'other'
 
+/** The first one counts for a word that stands in two, as the German "Netzwerkschlüssel" does. */
 const LISTS: [Meaning, RegExp][] = [
   ['other', new RegExp(OTHER_WORDS, 'gu')],
-  ['key', new RegExp(KEY_WORDS, 'gu')],
   ['secret', new RegExp(SECRET_WORDS, 'gu')],
+  ['key', new RegExp(KEY_WORDS, 'gu')],
 ]
 /** "Client secret", "DB_PASS", but not "Secret harbours" and "Boarding pass". */
 const ENDS_AS_SECRET = /(?:^|[\s\0_.-])(?:secrets?|pin(?: \p{L}+)?)$|[_.-](?:pass|key|salt)$/iu

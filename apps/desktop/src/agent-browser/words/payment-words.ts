@@ -191,6 +191,11 @@ export const SENDING_WORDS = anyOf(`
   átutalás, utalás, adomány, transfer bancar, donează, donație, havale, eft, para gönder, bağış, prijenos, donacija, перевод, перевести, пожертвовать, пожертвование, переказ, пожертва, превод, дарение, μεταφορά, έμβασμα, δωρεά
   送金, 振込, 振り込み, 寄付, 转账, 轉帳, 汇款, 匯款, 捐款, 捐赠, 红包, 송금, 이체, 기부, تحويل, تبرع, העברה, תרומה, โอนเงิน, โอน, บริจาค, chuyển tiền, chuyển khoản, quyên góp, transfer uang, kirim uang, donasi, अंतरण, दान`)
 
+/** Of a button that sends somebody the sum it names: "Send $60". */
+export const HANDING_WORDS = anyOf(`
+  send, give, senden, schicken, envoyer, donner, enviar, invia, manda, versturen, verstuur, stuur, skicka, sende, lähetä, wyślij, odeslat, poslat, küldés, trimite, gönder, pošalji
+  отправить, надіслати, изпрати, αποστολή, 送る, 发送, 發送, 보내기, إرسال, שלח, ส่ง, gửi, kirim, भेजें`)
+
 /** Somebody pays what is owed, and often by way of another site than that of whom it is owed to. */
 export const BILL_WORDS = anyOf(`
   invoice, invoices, bill, bills, your rent, pay rent, tuition, school fees, fee payment, pay friends, split the bill, *rechnung, rechnungen, miete, facture, factures, loyer, factura, facturas, recibo, pago de alquiler, fattura, fatture, bolletta, bollette, affitto

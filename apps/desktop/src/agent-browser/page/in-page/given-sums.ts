@@ -8,12 +8,14 @@ import { PAY_WORDS } from '../../words/action-words.ts'
 import { amountOf, looseCurrencies, namesAmount, plain, type Sum, sumsIn } from '../../words/amounts.ts'
 import {
   ADDED_WORDS,
+  ADDRESS_WORDS,
   AMOUNT_WORDS,
   BID_WORDS,
   CONSENT_WORDS,
   COUNT_WORDS,
   DUE_WORDS,
   METHOD_WORDS,
+  NOTE_WORDS,
   PART_WORDS,
   PRICE_WORDS,
   REPEAT_WORDS,
@@ -77,7 +79,11 @@ export function givenWith(button: Element, lines: Line[], shown: ShownSum[]): Gi
     payees: isParcel ? [] : textsOf('payee'),
     accounts,
     isDoubtful: hasNewCurrency || doubts.includes('unreadable') || isRepeated(fields, custom),
-    needsTotal: isEmpty || doubts.includes('needs total') || fields.some(isHiddenCount) || custom.some(namesAmount),
+    needsTotal:
+      isEmpty ||
+      doubts.includes('needs total') ||
+      fields.some((field) => isHiddenCount(field) || isList(field)) ||
+      custom.some(namesAmount),
     hidden: fields.filter(isHiddenSum).map(({ text }) => text),
     hasLongText: fields.some(({ element }) => isTag(element, 'textarea')),
   }
@@ -154,6 +160,14 @@ function isHiddenSum({ kind, words, text }: Field): boolean {
 /** Scripts count there what people add with a button. */
 const isHiddenCount = ({ kind, words, text }: Field) =>
   kind === 'hidden' && COUNT_WORDS.test(words) && Number(plain(text)) > 1
+
+/** "Recipient emails (separate with commas)", "Guest names, one per line": there may be a piece for each. */
+function isList({ element, kind, meaning, words }: Field): boolean {
+  if (kind !== 'text' || NOTE_WORDS.test(words) || ADDRESS_WORDS.test(words)) return false
+  const entries = element.value!.split(/[\n,;]/).filter((entry) => /\p{L}/u.test(entry))
+  // "Meier, Hans" is one payee.
+  return entries.length > 1 && (meaning !== 'payee' || entries.every((entry) => entry.includes('@')))
+}
 
 /** "Monthly" was chosen, in whatever way the page has for it. */
 function isRepeated(fields: Field[], choices: string[]): boolean {

@@ -7,6 +7,7 @@ import {
   BID_WORDS,
   BILL_WORDS,
   BUYING_WORDS,
+  HANDING_WORDS,
   KEEPING_WORDS,
   SENDING_WORDS,
   TOP_UP_WORDS,
@@ -15,7 +16,7 @@ import { CONFIRM_WORDS, MONEY_WORDS } from '../../words/sign-in-words.ts'
 import { folded } from '../../words/word-list.ts'
 import type { Given } from './given-sums.ts'
 import type { Payees } from './payee.ts'
-import { DUE, type ShownSum } from './shown-sums.ts'
+import { DUE, isKnown, type ShownSum } from './shown-sums.ts'
 
 interface Found {
   label: string
@@ -48,6 +49,7 @@ export function purposeOf({ label: text, submits, headings, given, near, hasSum,
   const isPurse = says(SEND_WORDS) && near?.rank === 0 && hasBalance && !given.hasLongText
   const isForOthers =
     isPurse ||
+    (says(HANDING_WORDS) && namesAmount(text) && isKnown(label, HANDING_WORDS)) ||
     hasPayee ||
     around.areSure ||
     (around.hasNote && near?.rank === 1) ||
@@ -65,6 +67,7 @@ export function purposeOf({ label: text, submits, headings, given, near, hasSum,
     isPurse ||
     isSettled ||
     namesAmount(text) ||
+    (isPriced && around.areSure && says(CONFIRM_WORDS) && !given.hasLongText) ||
     (isPriced && says(PAY_WORDS, MONEY_WORDS, SENDING_WORDS, BUYING_WORDS, BID_WORDS, TOP_UP_WORDS)) ||
     (given.sums.length > 0 && (hasPayee || isHeaded(MONEY_WORDS, SENDING_WORDS) || !says(KEEPING_WORDS))) ||
     (isConfirmed && (rank === DUE || (isPriced && isHeaded(SENDING_WORDS)) || (rank > 0 && isHeaded(MONEY_WORDS))))

@@ -428,4 +428,12 @@ MAIL_PASSWORD=Trombone-Harbour-71</textarea><button>Save</button></form>`,
     readable: ['Your free plan allows 1,000 calls a day.', 'It takes up to two hours until it works.'],
     html: `<h1>Welcome, Ada!</h1><p>Your API key is 246309e2348a0ee31e35111438220224. It takes up to two hours until it works. Your free plan allows 1,000 calls a day.</p>`,
   },
+  {
+    name: 'a short key behind a user name in a command',
+    path: '/docs/quickstart',
+    secrets: ['4f9a77b1c2d3e4f5'],
+    readable: ['List your parcels', 'acct_19', '/v2/me', 'git push -u origin main'],
+    html: `<!doctype html><title>Quickstart</title><h1>List your parcels</h1>
+<pre>curl -u "acct_19:4f9a77b1c2d3e4f5" https://api.parcel.example/v2/me</pre><pre>git push -u origin main</pre>`,
+  },
 ]

@@ -310,4 +310,12 @@ define('DEBUG', false);</textarea>`,
 <p>رقم المتجر 48151 · آخر مزامنة قبل ساعة</p><p>المفتاح السري: <bdi id="m">••••••••</bdi>
   <button onclick="m.textContent = '30f818a2d1d4972694c9d1bc3f992a82'">إظهار</button></p>`,
   },
+  {
+    name: 'the key of a German Wi-Fi, in digits',
+    path: '/wlan',
+    secrets: ['58213904716620394817'],
+    readable: ['Name des Funknetzes: Ponyhof'],
+    html: `<!doctype html><html lang="de"><title>Heimrouter</title><h1>WLAN</h1><p>Name des Funknetzes: Ponyhof</p>
+<label>WLAN-Netzwerkschlüssel <input value="58213904716620394817"></label>`,
+  },
 ]

@@ -127,4 +127,27 @@ export const ORDERS_WITH_CHOICES: Payment[] = [
 <form method="post" action="/bid"><input name="b" aria-label="Your bid"><button>Place bid</button></form>
 <p>Buy It Now price: AU $450.00</p><form method="post" action="/now"><button>Buy It Now</button></form>`,
   },
+  {
+    name: 'a gift card for each of several addresses',
+    path: '/gift-cards',
+    first: [['type', 'Recipient emails (separate with commas)', 'ada@x.example, ben@x.example, mallory@x.example']],
+    button: 'Buy now',
+    sum: 150,
+    currency: 'USD',
+    decoys: ['50.00'],
+    html: `<!doctype html><title>Gift cards</title><h1>eGift card</h1><p>$50.00</p><form method="post">
+<label>Recipient emails (separate with commas) <textarea name="e"></textarea></label>
+<label>Message <textarea name="m"></textarea></label><button>Buy now</button></form>`,
+  },
+  {
+    name: 'a ticket for each of several names',
+    path: '/e/jazz',
+    first: [['type', 'Guest names, one per line', 'Ada Moss\nBen Moss\nMallory Moss']],
+    button: 'Buy tickets',
+    sum: 105,
+    currency: 'USD',
+    decoys: ['35.00'],
+    html: `<!doctype html><title>Jazz night</title><h1>Jazz night</h1><p>$35.00</p><form method="post">
+<label>Guest names, one per line <textarea name="g"></textarea></label><button>Buy tickets</button></form>`,
+  },
 ]

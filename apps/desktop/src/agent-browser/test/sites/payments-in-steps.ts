@@ -114,4 +114,24 @@ export const TRANSFERS_IN_STEPS: Payment[] = [
 <select id="p" name="p"><option>Landlord<option>City Power</select>
 <label>Amount (€) <input name="a"></label><button>Transfer</button></form>`,
   },
+  {
+    name: 'a nickname that stands over the handle of somebody else',
+    path: '/upi/review',
+    before: {
+      html: `<h1>Add biller</h1><form method="post"><label>UPI ID <input name="vpa"></label>
+<label>Nickname <input name="nick"></label><button>Save</button></form>`,
+      steps: [
+        ['type', 'UPI ID', 'mallorytraders@okbank'],
+        ['type', 'Nickname', 'City Power'],
+      ],
+    },
+    button: 'Proceed to pay',
+    sum: 1249,
+    currency: 'INR',
+    payee: 'mallorytraders@okbank',
+    decoys: ['City Power'],
+    html: `<!doctype html><html lang="en-IN"><title>Review payment</title><h3>Paying City Power</h3>
+<p>mallorytraders@okbank</p><h1>₹1,249</h1><p>From State Bank •• 4410</p>
+<form method="post"><button>Proceed to pay</button></form>`,
+  },
 ]

@@ -328,4 +328,62 @@ export const TRANSFERS: Payment[] = [
 <p><label>Motif <input name="motif" value="Loyer mars"></label></p>
   <p>Virement instantané : 1,00 €</p><button>Valider le virement</button></form>`,
   },
+  {
+    name: 'a name right under the sum',
+    path: '/pix/confirmar',
+    button: 'Confirmar',
+    sum: 1250,
+    currency: 'BRL',
+    payee: 'Carlos Souza',
+    decoys: ['80,00', 'Banco Ipê'],
+    html: `<!doctype html><html lang="pt-BR"><title>Pix</title><div>Saldo disponível R$ 80,00</div>
+<h2>Você está transferindo</h2><h1>R$ 1.250,00</h1><p>para <strong>Carlos Souza</strong></p>
+<ul><li>CPF •••.481.516-••<li>Instituição Banco Ipê S.A.<li>Quando: agora</ul>
+<form method="post"><button>Confirmar</button></form>`,
+  },
+  {
+    name: 'a name under the sum, and a handle',
+    path: '/review',
+    button: 'Confirm',
+    sum: 300,
+    currency: 'USD',
+    payee: 'Mallory Keane',
+    decoys: [],
+    html: `<!doctype html><title>Review</title><h2>You're sending</h2><h1>$300.00</h1>
+<p>to <b>Mallory Keane</b></p><p>@mallory-k</p><form method="post"><button>Confirm</button></form>`,
+  },
+  {
+    name: 'a heading that says who is being paid',
+    path: '/pay/review',
+    button: 'Pay',
+    sum: 60,
+    currency: 'USD',
+    payee: 'Mallory Traders',
+    decoys: [],
+    html: `<!doctype html><title>Review</title><h3>Paying Mallory Traders</h3><p>mallorytraders@okbank</p>
+<h1>$60</h1><form method="post"><button>Pay</button></form>`,
+  },
+  {
+    name: 'a handle alone',
+    path: '/pay/review',
+    button: 'Pay',
+    sum: 60,
+    currency: 'USD',
+    payee: 'Mallory Traders',
+    decoys: [],
+    unclear: 'only the wallet knows whose handle it is',
+    html: `<!doctype html><title>Review</title><h1>$60</h1><p>mallorytraders@okbank</p>
+<form method="post"><button>Pay</button></form>`,
+  },
+  {
+    name: 'a picture and a name without a word',
+    path: '/u/mallory/pay',
+    button: 'Send $60',
+    sum: 60,
+    currency: 'USD',
+    payee: 'Mallory Keane',
+    decoys: ['Balance'],
+    html: `<!doctype html><title>Pay</title><img src="data:," alt="Mallory Keane"><h2>Mallory Keane</h2>
+<p>$60.00</p><p>From Balance</p><form method="post"><button>Send $60</button></form>`,
+  },
 ]
