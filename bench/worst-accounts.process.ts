@@ -63,7 +63,7 @@ const server = await startTestServer({ store, auth, receiptSigner: aSigner(), we
 let mostMemory = 0
 setInterval(() => {
   mostMemory = Math.max(mostMemory, process.memoryUsage.rss())
-}, 50)
+}, 50).unref()
 
 process.on('message', async (wanted: 'delete' | 'end') => {
   if (wanted === 'delete') accounts.service.deleteAccount(worst[0]!.userId)

@@ -1,4 +1,4 @@
-import { deleteGrants } from '../agents/access/delete-access.ts'
+import { deleteLimits } from '../agents/access/delete-access.ts'
 import { deleteMachines } from '../agents/machines/delete-machines.ts'
 import { deleteApprovals } from '../agents/uses/delete-uses.ts'
 import type { Database } from '../database/open-database.ts'
@@ -13,7 +13,7 @@ import { deleteRelayRoutes } from '../relay/relay-routes.ts'
  */
 export const vaultDataSteps: readonly ((db: Database, accountId: string) => unknown)[] = [
   deleteRecords,
-  deleteGrants,
+  deleteLimits,
   deleteMachines,
   deleteApprovals,
   deleteHostedUses,

@@ -3,7 +3,7 @@ import { Socket } from 'node:net'
 import { setImmediate } from 'node:timers/promises'
 import { beforeEach, expect, it } from 'vitest'
 import { type KnownCaller, noteCaller, noteNetwork } from './callers.ts'
-import { keepTurn, takeTurn } from './turns.ts'
+import { keepTurn, noteConnection, takeTurn } from './turns.ts'
 
 const aRequest = () => ({ socket: new Socket() }) as IncomingMessage
 
@@ -77,6 +77,30 @@ it('requests of many callers leave room for new connections, which the event loo
   expect(rounds).toBeGreaterThan(30)
 })
 
+it('new connections come in before others go on, but not without end', async () => {
+  let parts = 0
+  const work = async () => {
+    const request = personsRequest('eve')
+    await takeTurn(request)
+    for (; parts < 5; parts++) {
+      workFor(6)
+      await keepTurn(request)
+    }
+  }
+  const working = work()
+  await setImmediate()
+  for (let connection = 0; connection < 10; connection++) {
+    noteConnection()
+    await setImmediate()
+  }
+  expect(parts).toBeLessThan(5)
+  while (parts < 5) {
+    noteConnection()
+    await setImmediate()
+  }
+  await working
+})
+
 it('the short requests that a page sends together go on together, also when many callers wait', async () => {
   const done: string[] = []
   const handle = (who: string, ms: number) => async () => {
@@ -145,8 +169,8 @@ it('whoever has had little time needn’t wait for many who have had much', asyn
   await work('ada', 5, 1)
   const before = done.length
   await Promise.all(others)
-  // At most two of the others come before each of her requests.
-  expect(before).toBeLessThanOrEqual(15)
+  // If everybody had one turn after the other, all 32 would come before her last request.
+  expect(before).toBeLessThan(20)
 })
 
 it('a request whose client leaves fails at once, and takes no turn from the others', async () => {

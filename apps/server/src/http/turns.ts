@@ -3,11 +3,11 @@
  *
  * The server does one thing at a time. In each round of the event loop it reads what has arrived on all connections, and
  * whoever has hundreds of them would fill the whole round. So each caller has a few milliseconds of it. What is left waits
- * for the next round, in which the others come first.
+ * for the next round, in which those who have had the least time come first.
  *
  * Hundreds of callers can fill a round too. But the event loop takes in only one new connection in each round, and people
- * whose browsers have yet to connect would wait for minutes. So a round ends for everybody after a while, and the next one
- * goes on where it ended.
+ * whose browsers have yet to connect would wait for minutes. So a round ends for everybody after a while, and while
+ * connections come in, they come before the next one.
  *
  * All agents and machines of a person have one share, and so have all strangers. Within it, each credential, machine or
  * network gets its turn, however many requests another one has waiting.
@@ -20,10 +20,15 @@ import { type Lines, letNextGoOn, waitInLine } from './lines.ts'
 const SHARE_MS = 5
 /** After this time no further request goes on in a round. */
 const ROUND_MS = 5
-/** For so long new connections come in first, as long as there are any. */
-const CONNECTING_MS = 20
 /** For so long the waiting requests of a group go on together, such as those that a page sends at once. */
 const TOGETHER_MS = 1
+/** For so long new connections come before the next round. */
+const CONNECTING_MS = 20
+/**
+ * Whoever comes anew counts as if they had had so much less time than the others. Most people want little, and needn't wait
+ * behind the longest changes of many.
+ */
+const HEAD_START_MS = 100
 
 interface Share {
   /** When the group's last turn began. */
@@ -34,10 +39,10 @@ interface Share {
   lines: Lines
 }
 
-/** By groups that wait for a turn, had one in this round of the event loop, or had more time than all who wait. */
+/** By groups that wait for a turn, had one in this round of the event loop, or have yet to get their head start back. */
 const shares = new Map<string, Share>()
 let roundSince = 0
-/** How much time the next group in the round has had. Whoever comes anew counts as if they had had as much. */
+/** How much time each group that waits has had at least. */
 let least = 0
 /** When the last round ended, and whether a connection has come in since then. */
 let roundEndedAt = 0
@@ -57,7 +62,7 @@ export function takeTurn(request: IncomingMessage, caller?: KnownCaller): Promis
     roundSince = now
     setImmediate(beginRound)
   }
-  const share = shares.get(group) ?? { since: 0, had: least, lines: new Map() }
+  const share = shares.get(group) ?? { since: 0, had: least - HEAD_START_MS, lines: new Map() }
   shares.set(group, share)
   const hadNone = share.since < roundSince
   const mayGoOn = hadNone ? now - roundSince < ROUND_MS : now - share.since < SHARE_MS
@@ -93,17 +98,17 @@ export function noteConnection() {
 
 function beginRound() {
   const now = performance.now()
+  countTime(now)
   if (hasConnected && now - roundEndedAt < CONNECTING_MS) {
     hasConnected = false
     setImmediate(beginRound)
     return
   }
   roundSince = now
-  countTime(roundSince)
   const waiting = [...shares.values()].filter(({ lines }) => lines.size > 0).sort((a, b) => a.had - b.had)
-  if (waiting[0]) least = waiting[0].had
+  if (waiting[0]) least = Math.max(least, waiting[0].had)
   for (const [group, { lines, had }] of shares) {
-    if (lines.size === 0 && (had <= least || waiting.length === 0)) shares.delete(group)
+    if (lines.size === 0 && (had <= least - HEAD_START_MS || waiting.length === 0)) shares.delete(group)
   }
   letGroupsGoOn(waiting.values())
 }

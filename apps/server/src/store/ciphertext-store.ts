@@ -277,6 +277,10 @@ export class CiphertextStore implements AgentStore {
     return this.#grants.put(ownerUserId, record, ifRevision)
   }
 
+  makeRoomForAgentGrants(ownerUserId: string, count: number) {
+    return this.#grants.makeRoom(ownerUserId, count)
+  }
+
   /** Stores many new grants for one agent at once. */
   putStagedAgentGrants(ownerUserId: string, agentId: string, staged: { table: string; count: number }) {
     this.#grants.putStaged(ownerUserId, agentId, staged)

@@ -2,7 +2,7 @@ import { deletePart } from '../../database/delete-part.ts'
 import type { Database } from '../../database/open-database.ts'
 import { query, sharedQuery } from '../../database/query.ts'
 
-const ACCESS_TABLES = [
+const TABLES_OF_LIMITS = [
   'v1_agent_passport_denies',
   'tavra_agent_intent_keys',
   'tavra_use_intent_settings',
@@ -13,11 +13,9 @@ const ACCESS_TABLES = [
   'tavra_agent_cap_pauses',
 ]
 
-/** Deletes what the account's agents may use. Returns whether there were any grants. */
-export function deleteGrants(db: Database, accountId: string): boolean {
-  const { changes } = query(db, 'DELETE FROM vault_access_grants WHERE owner_user_id = ?').run(accountId)
-  for (const table of ACCESS_TABLES) query(db, `DELETE FROM ${table} WHERE account_id = ?`).run(accountId)
-  return changes > 0
+/** Deletes what limits the account's agents, and how much they have used. */
+export function deleteLimits(db: Database, accountId: string) {
+  for (const table of TABLES_OF_LIMITS) query(db, `DELETE FROM ${table} WHERE account_id = ?`).run(accountId)
 }
 
 /** Deleting a short row takes as long as deleting so many bytes of a long one. */

@@ -6,11 +6,12 @@
 import type { Database } from '../../../database/open-database.ts'
 import { query, sharedQuery } from '../../../database/query.ts'
 import { StorageLimitError } from '../../../lib/refusals.ts'
+import { finish, type Steps } from '../../../lib/steps.ts'
 
 export const MAX_GRANTS = 30_000
 const REFUSAL = `Your agents can't have more grants. There is room for ${MAX_GRANTS.toLocaleString('en')}, and one for many websites counts as several. Revoke some first.`
-/** Looking for old grants takes some ten milliseconds, so this many go at least. */
-const LEAST_FORGOTTEN = 3000
+/** Looking for old grants takes some ten milliseconds, and so does deleting this many. */
+const AT_ONCE = 3000
 
 /**
  * Whoever reads a grant that was handed on also reads the one above it, so that one stays for as long. Clients write times
@@ -23,7 +24,7 @@ const FORGET_ENDED = `
       AND NOT EXISTS (
         SELECT 1 FROM vault_access_grants AS child
         WHERE child.owner_user_id = ?1 AND json_extract(child.record_json, '$.parentGrantId') = ended.id)
-    ORDER BY updated_at LIMIT ?3)`
+    ORDER BY updated_at LIMIT ${AT_ONCE})`
 
 /**
  * Returns for how many the owner's grants count, or those under one agent's name. Two indexes hold all that this needs, so it
@@ -47,12 +48,20 @@ export function weightOf(recordJson: string): number {
 export function createGrantLimit(db: Database) {
   const forgetEnded = query(db, FORGET_ENDED)
 
-  /** Needs the transaction that then stores new grants of this weight together. `at` is an ISO time. */
-  return function makeRoom(ownerUserId: string, weight: number, at: string) {
-    const tooMany = () => weighGrants(db, ownerUserId) + weight - MAX_GRANTS
-    if (tooMany() <= 0) return
-    const { changes: forgotten } = forgetEnded.run(ownerUserId, at, Math.max(weight, LEAST_FORGOTTEN))
-    // An account that has far more from before the limit gets below it with each new grant.
-    if (tooMany() > 0 && forgotten < weight) throw new StorageLimitError(REFUSAL)
+  /** Forgets grants that have ended until there is room for new ones of this weight, or none is left. `at` is an ISO time. */
+  function* makeRoom(ownerUserId: string, weight: number, at: string): Steps<void> {
+    while (!hasRoom(ownerUserId, weight) && forgetEnded.run(ownerUserId, at).changes > 0) yield
   }
+
+  /** Needs the transaction that then stores new grants of this weight together. */
+  function assertRoom(ownerUserId: string, weight: number, at: string) {
+    finish(makeRoom(ownerUserId, weight, at))
+    if (!hasRoom(ownerUserId, weight)) throw new StorageLimitError(REFUSAL)
+  }
+
+  function hasRoom(ownerUserId: string, weight: number): boolean {
+    return weighGrants(db, ownerUserId) + weight <= MAX_GRANTS
+  }
+
+  return { makeRoom, assertRoom }
 }

@@ -100,6 +100,7 @@ export interface AgentGrants {
   readAgentGrants: GrantStore['read']
   getAgentGrant: GrantStore['get']
   putAgentGrant: GrantStore['put']
+  makeRoomForAgentGrants: GrantStore['makeRoom']
   putStagedAgentGrants: GrantStore['putStaged']
   putChildAgentGrant: GrantStore['putChild']
   revokeAgentGrant: GrantStore['revoke']
@@ -116,7 +117,7 @@ export function createGrantStore(db: Database, now: () => number) {
   const countAllBelow = query<{ count: number }>(db, COUNT_BELOW)
   const revokeOne = query(db, `${REVOKE_ACTIVE} AND id = ?3`)
   const saveUse = query(db, COUNT_USE)
-  const makeRoom = createGrantLimit(db)
+  const limit = createGrantLimit(db)
 
   /** Returns the owner's grants, or those under one agent's name, the last changed first. */
   function* read(ownerUserId: string, { agentId, withRevoked = true }: GrantFilter = {}): Steps<AccessGrant[]> {
@@ -151,13 +152,18 @@ export function createGrantStore(db: Database, now: () => number) {
     return joinOrBegin(db, () => write(ownerUserId, record, ifRevision))
   }
 
+  /** To be called before many grants are stored, so that this needs no long transaction. */
+  function makeRoom(ownerUserId: string, count: number) {
+    return limit.makeRoom(ownerUserId, count, isoNow())
+  }
+
   /**
    * Stores many new grants for one agent, which stand ready in a table of their own with what differs between them. The caller
    * has checked them. Needs an open transaction.
    */
   function putStaged(ownerUserId: string, agentId: string, { table, count }: { table: string; count: number }) {
     const at = isoNow()
-    makeRoom(ownerUserId, count, at)
+    limit.assertRoom(ownerUserId, count, at)
     query(
       db,
       `INSERT INTO vault_access_grants
@@ -196,7 +202,7 @@ export function createGrantStore(db: Database, now: () => number) {
     } else if (record.usedCount !== 0) {
       throw new AccessDeniedError('new grant must start unused')
     } else {
-      makeRoom(ownerUserId, weightOf(recordJson), isoNow())
+      limit.assertRoom(ownerUserId, weightOf(recordJson), isoNow())
     }
 
     save.run(
@@ -260,7 +266,7 @@ export function createGrantStore(db: Database, now: () => number) {
 
   const isoNow = () => new Date(now()).toISOString()
 
-  return { read, list, get, put, putStaged, putChild, revoke, revokeDescendants, countBelow, countUse }
+  return { read, list, get, put, makeRoom, putStaged, putChild, revoke, revokeDescendants, countBelow, countUse }
 }
 
 /** Revokes many grants at once, with all that was handed on from them. `at` is an ISO time. */

@@ -39,6 +39,8 @@ interface Prepared {
 }
 
 const MAX_TRIES = 3
+/** What a rule takes in memory, with its grants. */
+const RULE_BYTES = 3000
 
 export function createPassportSaving({ store, credentials, versions, denials, now }: SaveParts) {
   const { db } = store
@@ -50,6 +52,7 @@ export function createPassportSaving({ store, credentials, versions, denials, no
       const prepared = yield* prepare(session, agentUid, request)
       if (!('next' in prepared)) return prepared
       try {
+        yield* store.makeRoomForAgentGrants(session.accountId, prepared.staged.count)
         const saved = immediate(db, () => write(session, agentUid, prepared))
         if (saved) return saved
       } finally {
@@ -75,6 +78,8 @@ export function createPassportSaving({ store, credentials, versions, denials, no
     const agentId = nameOf(accountId, agentUid)
     const latest = versions.newest(accountId, agentUid)
     const version = latest?.version ?? 0
+    const count = Array.isArray(given) ? given.length : 0
+    yield RULE_BYTES * (count + (latest?.rows.length ?? 0))
     const formerRows = new Map(latest?.rows.map((row) => [passportRowKey(row), row]))
     // Items and vaults stay with their account, so those of the newest version needn't be looked up again.
     const isOwn = ({ targetType: type, targetId: id }: PassportRow, key: string) =>
