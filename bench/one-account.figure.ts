@@ -30,8 +30,9 @@ async function startServer(accounts: number) {
   const [started] = (await once(child, 'message')) as [Started]
 
   async function end(): Promise<number> {
-    child.send('end')
+    child.send('memory')
     const [mostMemory] = await once(child, 'message')
+    child.disconnect()
     return mostMemory
   }
   return { ...started, end, deleteOne: () => child.send('delete') }
@@ -48,11 +49,11 @@ async function sufferFrom(accounts: number) {
       return { method: 'PUT', path: `/api/items/${record.id}`, body: JSON.stringify({ record }) }
     })
 
-  /** Half of everybody's connections are new ones for each request. */
-  const overBoth = (load: Omit<Load, 'port'>) =>
-    Promise.all([false, true].map((opensConnections) => send({ ...load, port, opensConnections }))).then((all) =>
-      all.flat(),
-    )
+  /** Sends requests over connections that are kept, and as many over a new one for each. */
+  async function overBoth(load: () => Omit<Load, 'port'>): Promise<number[]> {
+    const all = [false, true].map((opensConnections) => send({ ...load(), port, opensConnections }))
+    return (await Promise.all(all)).flat()
+  }
 
   async function waitsDuring(others: Promise<unknown>): Promise<number[]> {
     const waits: number[] = []
@@ -62,13 +63,13 @@ async function sufferFrom(accounts: number) {
     }
     others.then(noteEnd, noteEnd)
     const headers = { authorization: `Bearer ${ada.session}` }
-    while (!isDone) waits.push(...(await overBoth({ headers, callers: 1, requests: own() })))
+    while (!isDone) waits.push(...(await overBoth(() => ({ headers, callers: 1, requests: own() }))))
     return waits
   }
 
   const all = worst.map(everyRequest)
   const flood = (requests: Load['requests']) =>
-    overBoth({ headers: {}, callers: CALLERS / 2, takesFailures: true, requests })
+    overBoth(() => ({ headers: {}, callers: CALLERS / 2, takesFailures: true, requests }))
   const waits = await waitsDuring(flood(all.flatMap(({ requests }) => requests)))
   const atEnd = await waitsDuring(flood(all[0]!.last))
   deleteOne()

@@ -65,14 +65,12 @@ setInterval(() => {
   mostMemory = Math.max(mostMemory, process.memoryUsage.rss())
 }, 50).unref()
 
-process.on('message', async (wanted: 'delete' | 'end') => {
+process.on('message', (wanted: 'delete' | 'memory') => {
   if (wanted === 'delete') accounts.service.deleteAccount(worst[0]!.userId)
-  if (wanted === 'end') {
-    accounts.service.close()
-    await server.stop()
-    rmSync(folder, { recursive: true })
-    process.send!(mostMemory)
-    process.disconnect()
-  }
+  else process.send!(mostMemory)
+})
+process.on('disconnect', () => {
+  rmSync(folder, { recursive: true })
+  process.exit()
 })
 process.send!({ port: server.port, worst, ada: { userId: ada.accountId, session: ada.sessionToken } } satisfies Started)
